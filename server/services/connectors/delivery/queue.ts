@@ -33,8 +33,8 @@ export interface QueuePlatform {
 
 /**
  * Brings the messages of a platform to the agents and the answers back: those of one chat to one agent one after another,
- * and each step on disk before the next begins. What may have arrived is never done again unless the user says so, and what a stop
- * breaks off goes on at the next start.
+ * and each step on disk before the next begins. What may have arrived is never done again unless the user says so, and what
+ * a stop breaks off goes on at the next start.
  */
 export class DeliveryQueue {
   readonly platform: QueuePlatform;

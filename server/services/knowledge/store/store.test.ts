@@ -12,6 +12,7 @@ import {
   entryStates,
   replaceChunks,
 } from './chunks.ts';
+import { forgetWords, hasDeletedWords } from './forgetWords.ts';
 import { addMemory, deleteMemories, recallMemories } from './memories.ts';
 import { openVectorStore, renewVectorStore } from './open.ts';
 import { type ChunkRow, DIM, EMBED_VERSION, type MemoryRow } from './records.ts';
@@ -189,6 +190,19 @@ test('takes the memories over from a damaged file', () => {
   expect(kept.length).toBeGreaterThan(150);
   expect(new Set(kept).size).toBe(kept.length);
   expect(memoriesNeedingHeal(db)).toHaveLength(kept.length);
+});
+
+test('words that can’t be taken out of the index now are taken out later', () => {
+  addChunks(db, [chunk('a', 'secret words')]);
+  deleteChunksByEntry(db, 'a');
+  const other = new Database(join(folder, 'vectors.db'));
+  other.exec('BEGIN IMMEDIATE');
+  db.pragma('busy_timeout = 0');
+  forgetWords(db, 1000);
+  expect(hasDeletedWords(db)).toBe(true);
+  other.close();
+  forgetWords(db, 1000);
+  expect(hasDeletedWords(db)).toBe(false);
 });
 
 test('numbers the chunks anew when most row ids are unused', () => {

@@ -1,3 +1,4 @@
+import { oneLine } from '../text/oneLine.ts';
 import { rowAddress } from './rowLink.ts';
 
 const MAX_TITLE_CHARS = 60;
@@ -19,8 +20,5 @@ export const rowLines = (tableId: string, rows: NamedRow[]): string =>
     .join('\n');
 
 /** As the text of a link in Markdown, in which none of its signs is one. */
-function asLabel(title: string): string {
-  const line = title.replaceAll(/\s+/g, ' ');
-  const short = line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
-  return short.replaceAll(/[\\`*_[\]<>&$~|]/g, sign => `&#${sign.codePointAt(0)};`);
-}
+const asLabel = (title: string): string =>
+  oneLine(title, MAX_TITLE_CHARS).replaceAll(/[\\`*_[\]<>&$~|]/g, sign => `&#${sign.codePointAt(0)};`);
