@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../../testing/backend.ts';
 import { withModel } from '../../../../testing/chat.ts';
@@ -247,6 +248,20 @@ test('who stops the job ends the whole batch, and hears which rows are left; a r
     ['Dogs', 'Birds', 'Fish'],
   ]);
   expect(countOf('Birds')).toBe(0);
+});
+
+test('a full disk at the end of a batch keeps nobody from hearing of that, or from starting the next', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => work(request, json));
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Cats']);
+  const db = new Database(join(backend.dataDir, 'db', 'morlith.db'));
+  db.exec(`CREATE TRIGGER disk_full BEFORE DELETE ON map_batches BEGIN SELECT RAISE(ABORT, 'full'); END`);
+  db.close();
+  const events = await backend.events();
+  await studio.run();
+  expect(await events.next('table_batch_done', undefined, 20_000)).toMatchObject({ done: 1 });
+  expect(await studio.run()).toMatchObject({ success: true });
 });
 
 test('a job without steps works on rows, too', async () => {

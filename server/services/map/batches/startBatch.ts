@@ -1,4 +1,5 @@
 import { getJob } from '../../../models/job.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import { forgetBatch, keepBatch } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
@@ -53,10 +54,10 @@ export function startBatch(
   const rows = rowIds.map(rowId => ({ id: rowId, title: titleOfRow(getRow(rowId)!, table) }));
   const batch = { id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow };
   void runRows(batch, rows)
+    .finally(() => active.delete(key))
     .then(outcome => {
-      // Both are free now: the rows for the agent who looks at their results, and the job for others.
-      forgetBatch(id);
-      active.delete(key);
+      // The rows are free now for the agent who looks at their results.
+      keepTrying(() => forgetBatch(id));
       return endBatch(batch, rows, outcome);
     })
     .catch(error => console.error(`[TableBatch] ${id} 异常中止:`, error.message));
