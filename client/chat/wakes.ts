@@ -1,6 +1,7 @@
 import {
   ROWS_WATCHED,
   readCloseout,
+  readNewsLines,
   readTeamWork,
   readWaitingRows,
   readWake,
@@ -68,7 +69,7 @@ export function nameOfEvent(event: string): string {
 const MAX_SUBJECTS = 3;
 
 function subjectsIn(data: string): string[] {
-  const listed = [...data.matchAll(/^- “(.*?)(?: · .*)?” \w+=/gm)].map(([, subject]) => subject!);
+  const listed = readNewsLines(data);
   if (listed.length > 0) {
     return [...listed.slice(0, MAX_SUBJECTS), ...(listed.length > MAX_SUBJECTS ? ['…'] : [])];
   }

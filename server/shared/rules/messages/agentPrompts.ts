@@ -1,3 +1,4 @@
+import { oneLine } from '../text/oneLine.ts';
 import { sentence } from './sentence.ts';
 
 // What wakes an agent is written for it, in one language and with data. Users see a card instead: what stands on that is
@@ -39,6 +40,18 @@ export function readWake(text: string): Wake | null {
   const task = withoutKnowledge(woken.task);
   return { trigger: woken.trigger, task, ...WITH_EVENT.read(task) };
 }
+
+const MAX_QUOTE_CHARS = 200;
+
+/** One of several things that have happened. Strangers write its words: they stay on their line and in quotation marks. */
+export function writeNewsLine(words: string, ids: Record<string, string>): string {
+  const quoted = oneLine(words.replace(/["“”]/g, ''), MAX_QUOTE_CHARS);
+  return [`- “${quoted}”`, ...Object.entries(ids).map(([name, id]) => `${name}=${id}`)].join(' ');
+}
+
+/** What the words of each thing in a list begin with. */
+export const readNewsLines = (data: string): string[] =>
+  [...data.matchAll(/^- “(.*?)(?: · .*)?” \w+=/gm)].map(([, subject]) => subject!);
 
 /** Rows wait for the agent on duty in a table of its node, */
 export const ROWS_WAIT = sentence('你值守的节点《{node}》里的表《{table}》有待处理行。{task}');
