@@ -265,3 +265,28 @@ test('what is typed in a page stays while its programs are changed, and reaches 
   await page.getByRole('button', { name: 'Reload' }).click();
   await expect.poll(() => app.getByRole('textbox').inputValue()).toBe('');
 });
+
+test('the page that one program serves leads to the others of its app', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { read } = appCalls(() => workbench.backend);
+  const serve = (html: string) => `require('node:http').createServer((req, res) => {
+    res.setHeader('Content-Type', 'text/html');
+    res.end(${html});
+  }).listen(process.env.PORT || process.env.VNXAPP_PORT_DOCS, '127.0.0.1')`;
+  const program = (id: string, port: string) => ({
+    ...{ id, kind: 'service', profile: 'node', port },
+    packages: { 'darwin-arm64': { entry: `${id}.js` } },
+  });
+  await read('POST ', {
+    ...APP,
+    title: 'Shelves',
+    runtime: { primary: 'web', processes: [program('web', 'http'), program('docs', 'docs')] },
+    runtimeFiles: {
+      'runtime/web.js': serve(`'<a href="' + process.env.VNXAPP_BASE_URL_DOCS + '">Manual</a>'`),
+      'runtime/docs.js': serve(`'How it works'`),
+    },
+  });
+  await openApp(workbench, 'Shelves');
+  await shownApp(workbench.page).getByRole('link', { name: 'Manual' }).click();
+  await shownApp(workbench.page).getByText('How it works').waitFor();
+});

@@ -159,6 +159,17 @@ test('what is missing or wrong is named', async () => {
   await ask(`POST /${broken}/runtime/ensure`, {});
   expect(await latest(broken)).toMatchObject({ stale: false, runtimeReady: { status: 'failed' } });
 
+  const shop = { id: 'shop', kind: 'api', url: 'https://shop.example', required: true };
+  const forbidden = await make('Forbidden', {
+    permissions: { network: true, runtimeExternal: ['shop'] },
+    granted: { runtimeExternal: [] },
+    runtime: { ...runtime, external: [shop] },
+  });
+  const refused = verify(forbidden, SEEN);
+  // The page that is looked at needs the programs, too.
+  await ask(`POST /${forbidden}/runtime/ensure`, { clientId: 'page-1' });
+  expect(await refused).toMatchObject({ stale: false, reason: expect.stringContaining('shop') });
+
   // The frame has loaded, and is blank.
   const refusing = SERVER.replace('res.end(req', "res.setHeader('X-Frame-Options', 'DENY'); $&");
   const blank = await make('Blank', {
