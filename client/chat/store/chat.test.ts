@@ -168,11 +168,12 @@ describe('a reply', () => {
     const { chat, session } = await openChat();
     await show(false);
     hear('a', 'chat', 'iris');
-    hear('b', 'agent_notice', 'system', { agentId: 'iris' });
+    hear('b', 'agent_notice', 'system', { agentId: 'iris', content: '【Iris】Call Bob' });
     // What the workbench itself notes of a batch, for example, the user has heard of already.
     hear('d', 'agent_notice');
     hear('c', 'workflow_completed');
     expect([session.unreadCount, chat.totalUnread]).toEqual([1, 2]);
+    expect(chat.sessions.find(({ type }) => type === 'system')?.messages[0]?.text).toBe('[Iris] Call Bob');
     await show(true);
     expect([session.unreadCount, chat.totalUnread]).toEqual([0, 1]);
     setActivePinia(createPinia());

@@ -158,6 +158,9 @@ export function readSystemRows(rows: MessageRow[]): Fields[] {
   });
 }
 
+/** So begins what an agent tells the user, in each language. */
+const AGENT_NAME = /^【([^】]+)】/;
+
 /** The words of a notice, and what it offers. */
 export function readNotice(
   content: unknown,
@@ -165,7 +168,9 @@ export function readNotice(
 ): Pick<ChatMessage, 'text' | 'action' | 'jobId' | 'appId'> {
   const notice = typeof content === 'string' ? parse(content) : content;
   const isPlain = !notice || typeof notice !== 'object' || Array.isArray(notice);
-  if (isPlain && typeof content === 'string') return { text: content };
+  if (isPlain && typeof content === 'string') {
+    return { text: content.replace(AGENT_NAME, (_, name) => t('chat.systemMsg.agentNotice', { name })) };
+  }
   const { title, message, action, jobId, appId } = (notice ?? {}) as Notice;
   const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
   return { text: faultText(readableReply(text)), action, jobId, appId };

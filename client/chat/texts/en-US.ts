@@ -252,6 +252,7 @@ export default {
       untitledTask: 'Untitled task',
       taskStarted: '[{agent}] Started task: {task}',
       taskCompleted: '[{agent}] Completed task: {task}',
+      agentNotice: '[{name}] ',
       taskCutShort: '[{agent}] {task}',
       speechInterrupted: 'Interrupted by the user',
       taskFailed: '[Failed] {agent} task failed',

@@ -250,6 +250,7 @@ export default {
       untitledTask: '未命名任务',
       taskStarted: '【{agent}】开始执行任务：{task}',
       taskCompleted: '【{agent}】完成任务：{task}',
+      agentNotice: '【{name}】',
       taskCutShort: '【{agent}】{task}',
       speechInterrupted: '发言被用户打断',
       taskFailed: '[失败] {agent} 任务失败',

@@ -100,6 +100,7 @@ export default {
       folderCreated: 'Folder created',
       folderRenamed: 'Folder renamed',
       folderDeleted: 'Folder deleted',
+      folderNotEmpty: 'something is still in it. Move or delete that first.',
       folderFailed: 'Folder operation failed: {message}',
       docMoved: 'Document moved',
       moveFailed: 'Move failed: {message}',

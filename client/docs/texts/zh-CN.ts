@@ -90,6 +90,7 @@ export default {
       folderCreated: '文件夹已创建',
       folderRenamed: '文件夹已重命名',
       folderDeleted: '文件夹已删除',
+      folderNotEmpty: '文件夹不为空，请先移出或删除其中的内容',
       folderFailed: '文件夹操作失败：{message}',
       docMoved: '文档已移动',
       moveFailed: '移动失败：{message}',

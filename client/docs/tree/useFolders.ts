@@ -1,6 +1,7 @@
 import { reactive } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { DocEntry } from '../../../server/shared/records/docs.ts';
+import type { RequestError } from '../../shared/api/index.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { useDocsStore } from '../../shared/stores/docs.ts';
 import { useToast } from '../../shared/toast.ts';
@@ -57,7 +58,10 @@ export function useFolders() {
     if (!(await askToConfirm({ title: t('docs.confirm.deleteFolder', { name }), danger: true }))) return;
     await act(
       async () => {
-        await docs.deleteFolder(path);
+        await docs.deleteFolder(path).catch((error: RequestError) => {
+          // The backend says it in one language only.
+          throw error.status === 400 ? new Error(t('docs.toast.folderNotEmpty')) : error;
+        });
         expanded.delete(path);
       },
       'docs.toast.folderDeleted',
