@@ -23,6 +23,11 @@ Not for parallel dependent steps, simple one-off actions or writes to the same r
     ),
     async execute(args, call) {
       if (call.spawnDepth > 0) throw new ToolFailure('Error: 子代理不能再创建子代理（防止递归）');
+      // Otherwise it would make up a task.
+      if (!textOf(args.task_description).trim())
+        throw new ToolFailure(
+          'Error: task_description is required: the whole task, as the sub-agent sees nothing of this chat.',
+        );
       const { llm, contextLimit, signal, toolMeta, proxyLease, runtimeCtx } = call;
       const run = {
         parentAgentId: agentId,

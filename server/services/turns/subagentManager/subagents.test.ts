@@ -193,6 +193,10 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
   );
   expect(await spawn({ spawnDepth: 1 })).toBe('Error: 子代理不能再创建子代理（防止递归）');
 
+  expect(await tell(callTool(ctx, 'spawn_agent', { name: 'n', task: 'Look' }, call))).toContain(
+    'task_description is required',
+  );
+
   const wait = (args: object) => tell(callTool(ctx, 'wait_for_subagents', args, call));
   expect(await wait({ subagent_ids: [] })).toBe('Error: provide at least one background subagent ID.');
   expect(await wait({ subagent_ids: [id, 'x'], timeout_seconds: 0.05 })).toBe(
