@@ -168,7 +168,7 @@ test('what is missing or wrong is named', async () => {
   const refused = verify(forbidden, SEEN);
   // The page that is looked at needs the programs, too.
   await ask(`POST /${forbidden}/runtime/ensure`, { clientId: 'page-1' });
-  expect(await refused).toMatchObject({ stale: false, reason: expect.stringContaining('shop') });
+  expect(await refused).toMatchObject({ stale: false, reason: '外部 API尚未授权' });
 
   // The frame has loaded, and is blank.
   const refusing = SERVER.replace('res.end(req', "res.setHeader('X-Frame-Options', 'DENY'); $&");
