@@ -6,10 +6,6 @@ import { textOfCode } from '../../shared/api/request.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { discardConflicts } from '../team/discardConflicts.ts';
 
-/** Whether the team doesn't have what this device shows of a row, because of what others have done. */
-export const isRefused = ({ syncStatus }: Partial<TableRow>): boolean =>
-  syncStatus === 'conflict' || syncStatus === 'blocked';
-
 /**
  * What became of a change that the user waits for. When the team won't have it, it fails, and nothing of it is left to be
  * settled elsewhere: it can simply be made again. `advice` says how, where a colleague was faster.

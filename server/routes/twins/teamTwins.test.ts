@@ -178,15 +178,20 @@ test('a conflict in one field touches no other, also if one save wrote both', as
   const { row } = await ada.map(`GET /rows/${id}`);
   const state = `${twinId}:field:offers:state`;
   expect(row).toMatchObject({ lateFields: [state], confirmedValues: { [state]: 'ready' } });
+  const update = (values: object) =>
+    ada.map(`POST /tables/${twinId}:table:offers/rows/batch-update`, { rowIds: [id], values });
+  expect(await update({ state: 'draft' })).toMatchObject({ updated: 0, pending: 0, conflicts: 1 });
+  expect(await update({ amount: 6 })).toMatchObject({ updated: 0, pending: 1, conflicts: 0 });
   const { items } = await ada.twin('GET /outbox');
   expect(items.map((item: any) => [item.status, item.lateFields])).toEqual([
     ['conflict', ['state']],
+    ['pending', null],
     ['pending', null],
   ]);
   await ada.twin(`DELETE /outbox/${items[0].factId}`);
   await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
   await ben.sync();
-  expect((await ben.offers())['Red vases']).toMatchObject({ state: 'ready', amount: 5 });
+  expect((await ben.offers())['Red vases']).toMatchObject({ state: 'ready', amount: 6 });
 });
 
 /** Answers the sending of facts otherwise than the company does. */

@@ -1,9 +1,9 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { FieldValue, TableField, TableRow } from '../../../../server/shared/records/tables.ts';
+import { isRefused } from '../../../../server/shared/rules/tables/refusedValues.ts';
 import { api, isMissing } from '../../../shared/api/index.ts';
 import { loaded } from '../../loaded.ts';
 import { followTable } from '../followTable.ts';
-import { isRefused } from '../writeRow.ts';
 import { changesOf, type Values } from './edits.ts';
 
 interface OpenRow {

@@ -3,6 +3,7 @@ import type { TableRow } from '../../../../shared/records/tables.ts';
 import type { SentFact } from '../../../../shared/records/twinReplica.ts';
 import type { TwinRow, TwinValues } from '../../../../shared/records/twins.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
+import { isFieldRefused } from '../../../../shared/rules/tables/refusedValues.ts';
 import { stateWarnings } from '../../../../shared/rules/tables/tableStates.ts';
 import { teamId } from '../../../../shared/rules/tables/teamId.ts';
 import { enqueue, enqueueAll, type FactInput } from '../../../twins/index.ts';
@@ -10,7 +11,7 @@ import { gone } from '../../gone.ts';
 import { announce } from './announce.ts';
 import { describeRow, getRow, openRow } from './rows.ts';
 import { openTable, requireTable, type TeamTable } from './tables.ts';
-import { readNewValues, readValues } from './values.ts';
+import { fieldOf, readNewValues, readValues } from './values.ts';
 
 type Values = Record<string, unknown>;
 
@@ -101,15 +102,16 @@ function planSpawn(
 
 /** Gives several rows the same values; what isn't in the table is passed over. */
 export async function updateRows(tableId: string, rowIds: unknown[], given: Values, actor = 'user') {
-  const { twin } = requireTable(tableId);
+  const table = requireTable(tableId);
+  const fieldIds = Object.keys(given).flatMap(name => fieldOf(table, name)?.id ?? []);
   const changes: ReturnType<typeof planUpdate>[] = [];
   let refusal: unknown;
   let stopped = 0;
   for (const id of new Set(rowIds.map(String))) {
     const row = getRow(id);
     if (row?.table_id !== tableId) continue;
-    // What is written on a refused change would wait with it, unseen.
-    if (row.syncStatus === 'conflict') {
+    // A colleague's value stands there, and the user has still to decide about it.
+    if (fieldIds.some(fieldId => isFieldRefused(row, fieldId))) {
       stopped++;
       continue;
     }
@@ -122,7 +124,7 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
   }
   const facts = changes.map(({ fact }) => fact);
   // The answer doesn't name them, so nobody could settle one that is refused.
-  const sent = await enqueueAll(twin.id, facts, { isSettled: true });
+  const sent = await enqueueAll(table.twin.id, facts, { isSettled: true });
   for (const { before } of changes) {
     announceUpdate({ ...before, values: before.confirmedValues! }, given, actor);
   }
