@@ -63,6 +63,11 @@ test.each([
     { mediaType: 'pptx', texts: ['one two\n\nR&D a < b 茶&lt;\n\nCO2 last'] },
   ],
   [
+    'hostile.pptx',
+    () => zip({ 'ppt/slides/slide1.xml': '<a:t>'.repeat(600_000) }),
+    { mediaType: 'pptx', texts: [''] },
+  ],
+  [
     'letter.docx',
     () =>
       zip({

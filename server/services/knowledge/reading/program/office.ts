@@ -6,7 +6,7 @@ import { FileError } from '../fileError.ts';
 
 const SLIDE = /ppt\/slides\/slide\d+\.xml$/;
 /** A piece of text, or where a line ends. The pieces of a line differ in their format, also within a word. */
-const TEXT_RUN = /<a:t>([\s\S]*?)<\/a:t>|<a:br\b|<\/a:p>/g;
+const TEXT_RUN = /<a:t>([^<]*)<\/a:t>|<a:br\b|<\/a:p>/g;
 /** What office programs wrote before they wrote ZIP archives, and what they still put around encrypted files. */
 const OLD_CONTAINER = Buffer.from('D0CF11E0A1B11AE1', 'hex');
 const ENCRYPTED_PART = Buffer.from('EncryptedPackage', 'utf16le');
