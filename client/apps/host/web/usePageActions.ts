@@ -168,7 +168,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
           ...(code && { errorCode: code }),
         }),
       );
-      if (!running.delete(reqId)) return;
+      running.delete(reqId);
       // Whoever has asked may have given up.
       await api.appBrowserRespond(appId, { reqId, ...answer }).catch(() => {});
     },
