@@ -29,7 +29,7 @@ export function useBridge(
 
   function serve(frame: HTMLIFrameElement | null): void {
     host?.destroy();
-    const hooks = { askUser, onDocumentChange: () => answer(false), onUiStatus };
+    const hooks = { askUser, isUnseen, onDocumentChange: () => answer(false), onUiStatus };
     host = frame && createAppBridgeHost(frame, app, hooks);
   }
   onBeforeUnmount(() => host?.destroy());

@@ -21,6 +21,8 @@ interface BridgeHooks {
   /** The page is the canvas of the editor. */
   editor?: { selected: () => string; onAction: (action: EditorAction) => void };
   askUser: AskUser;
+  /** Nobody looks at the page. */
+  isUnseen?: boolean;
   /** Another document takes the place of the one before, whose questions nobody needs to answer. */
   onDocumentChange: () => void;
   /** What a composed page says about itself. */
@@ -74,6 +76,7 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks) {
     api: appBridgeApi(appId, end.signal),
     gone: end.signal,
     isDraft: Boolean(hooks.draft),
+    isUnseen: hooks.isUnseen === true,
     askUser: hooks.askUser,
   };
   const post = (message: object) => port.postMessage({ ns: 'vnxapp', ...message });

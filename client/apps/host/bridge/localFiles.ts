@@ -85,6 +85,7 @@ async function perform(page: HostedPage, wanted: LocalOperation, given: Args): P
   if (permissions?.[capability] !== true) {
     throw refusal('PERMISSION_DENIED', 'undeclared');
   }
+  if (page.isUnseen) throw refusal('CANCELLED', 'cancelled');
   const invoke = desktopBridge.invokeAppLocalFiles;
   if (!invoke) throw refusal('UNSUPPORTED', 'desktopOnly');
   if (wanted.mayAsk && granted[capability] === 'ask') {

@@ -11,6 +11,8 @@ export interface HostedPage {
   gone: AbortSignal;
   /** Nothing that it asks for really happens. */
   isDraft: boolean;
+  /** Nobody looks at it: the user would wonder about a dialog. */
+  isUnseen: boolean;
   /** Asks the user, who may refuse. */
   askUser: AskUser;
 }
