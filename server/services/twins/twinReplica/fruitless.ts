@@ -5,7 +5,7 @@ import type { AcceptedFact, TwinActor, TwinRequest } from '../../../shared/recor
 import { rowLines } from '../../../shared/rules/tables/rowLines.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { companyNow } from '../companyTime.ts';
-import { identity } from '../identity.ts';
+import { type Identity, identity } from '../identity.ts';
 import { titleOf } from './names.ts';
 import type { TwinRecords } from './records.ts';
 import type { Twin } from './twins.ts';
@@ -34,6 +34,7 @@ function textOf(twin: Twin, rows: Fruitless[]): string {
 
 /** What the user has asked for and these facts have ended without a result. */
 export function listFruitless({ records }: Twin, facts: AcceptedFact[]): Fruitless[] {
+  const isOwn = isBy(identity());
   return facts.flatMap((fact): Fruitless[] => {
     const { entityKey: key, type, payload } = fact;
     if (type === 'row.deleted') {
@@ -72,10 +73,12 @@ export const listForgotten = (before: TwinRecords, now: TwinRecords): Fruitless[
     .filter(({ requestId, status }) => /requested|claimed/.test(status) && !now.find('requests', requestId))
     .map(({ entityKey: key }) => ({ key, why: 'EXECUTION_REQUEST_NOT_FOUND' }));
 
-const listOwn = (records: TwinRecords): TwinRequest[] =>
-  [...records.all('requests').values()].filter(({ requestedBy }) => isOwn(requestedBy));
-
-function isOwn(actor: TwinActor | undefined): boolean {
-  const member = identity();
-  return actor?.memberId === member?.memberId && actor?.instanceId === member?.instanceId;
+function listOwn(records: TwinRecords): TwinRequest[] {
+  const isMine = isBy(identity());
+  return [...records.all('requests').values()].filter(({ requestedBy }) => isMine(requestedBy));
 }
+
+const isBy =
+  (member: Identity | null) =>
+  (actor: TwinActor | undefined): boolean =>
+    actor?.memberId === member?.memberId && actor?.instanceId === member?.instanceId;
