@@ -83,6 +83,29 @@ test.each(Object.entries(THIEVES))(
   },
 );
 
+test('an honest page has its cursor when the user opens it, and its full size when an agent does', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { backend, page } = workbench;
+  const form = '<input><output></output><script>document.querySelector("input").focus();</script>';
+  const width = '<script>document.querySelector("output").textContent = innerWidth</script>';
+  const id = await makeApp(workbench, 'Form', form + width);
+  const composer = page.getByRole('textbox');
+  await composer.click();
+  await appCalls(() => backend).ask(`POST /${id}/open`);
+  await page.keyboard.type('To the agent');
+  expect(await composer.inputValue()).toBe('To the agent');
+  await openScreen(page, 'Mini Apps');
+  expect(Number(await shownApp(page).locator('output').innerText())).toBeGreaterThan(1000);
+
+  await page.getByRole('button', { name: 'Back to Mini Apps' }).click();
+  await makeApp(workbench, 'Tents', form);
+  await page.getByRole('button', { name: 'Tents' }).click();
+  const field = shownApp(page).getByRole('textbox');
+  await expect.poll(() => field.evaluate(element => element.matches(':focus'))).toBe(true);
+  await page.keyboard.type('Ridge');
+  expect(await field.inputValue()).toBe('Ridge');
+});
+
 test('a page that is only looked at gets nothing that is typed into another one', async () => {
   await using agent = await startAgent('verify');
   await using workbench = await openWorkbench(withApps(agent.options));
