@@ -48,7 +48,16 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   const hasChanges = () => isOpen.value && !isSame(form.value, before);
-  const { isSaving, save, mayLeave } = guardSaving({ hasChanges, save: store, discard: close });
+  const { isSaving, save, mayLeave } = guardSaving({
+    hasChanges,
+    check() {
+      const problem = kind.check(form.value);
+      if (problem) toast.error(t(`team.toast.${problem}`));
+      return !problem;
+    },
+    save: store,
+    discard: close,
+  });
 
   async function open(item?: Item): Promise<void> {
     if (item && item.id === id.value) return;
@@ -65,11 +74,6 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
   /** Answers whether the item is saved. */
   async function store(): Promise<boolean> {
     const saved = form.value;
-    const problem = kind.check(saved);
-    if (problem) {
-      toast.error(t(`team.toast.${problem}`));
-      return false;
-    }
     try {
       await (id.value ? kind.update(id.value, withNews(saved), before) : kind.create(saved));
     } catch (error) {

@@ -70,9 +70,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
   async function store(): Promise<boolean> {
     if (!job || !draft.value) return true;
     const [before, written] = [job, draft.value];
-    const fault = faultOf(written, board.agents);
-    if (fault) toast.error(fault);
-    if (fault || !(await mayUseOutsiders(written))) return false;
+    if (!(await mayUseOutsiders(written))) return false;
     try {
       await write(before, written, removedSteps());
     } catch (error) {
@@ -102,7 +100,14 @@ export const useJobEditor = defineStore('jobEditor', () => {
     });
   }
 
-  return { draft, crew, edit, close, ...guardSaving({ hasChanges, save: store, discard: close }) };
+  function check(): boolean {
+    const fault = draft.value && faultOf(draft.value, board.agents);
+    if (fault) toast.error(fault);
+    return !fault;
+  }
+
+  const saving = guardSaving({ hasChanges, check, save: store, discard: close });
+  return { draft, crew, edit, close, ...saving };
 });
 
 /** New steps come first, so that reviews can name them. After a failure it can be called again. */

@@ -61,12 +61,6 @@ export function useCardEditor(open: OpenCard) {
   async function store(): Promise<boolean> {
     const saved = edit.value;
     if (!saved) return true;
-    if (saved.mode === 'form') addEverything(saved.draft);
-    const fault = saved.mode === 'form' && faultOfAgent(saved.draft.agent);
-    if (fault) {
-      toast.error(fault);
-      return false;
-    }
     const draft = JSON.stringify(saved.draft);
     try {
       await write(open.card!, saved);
@@ -92,7 +86,15 @@ export function useCardEditor(open: OpenCard) {
     if (Object.keys(changes).length > 0) await cards.updatePlandeck(card.id, changes);
   }
 
-  const saving = guardSaving({ hasChanges, save: store });
+  function check(): boolean {
+    if (edit.value?.mode !== 'form') return true;
+    addEverything(edit.value.draft);
+    const fault = faultOfAgent(edit.value.draft.agent);
+    if (fault) toast.error(fault);
+    return !fault;
+  }
+
+  const saving = guardSaving({ hasChanges, check, save: store });
   watch(
     () => open.card,
     card => {

@@ -43,11 +43,18 @@ export function guardChanges({
   };
 }
 
+interface SavedEdit<Saved> extends Edit<Saved> {
+  /** Answers whether it can be saved as it is; otherwise it tells the user why not. */
+  check?: () => boolean;
+}
+
 /** Guards changes of which one save runs at a time: whoever asks for another meanwhile gets the answer of that one. */
-export function guardSaving<Saved>({ save, ...edit }: Edit<Saved>) {
+export function guardSaving<Saved>({ check = () => true, save, ...edit }: SavedEdit<Saved>) {
   const saving = shallowRef<Promise<Saved> | null>(null);
-  function saveOnce(): Promise<Saved> {
-    saving.value ??= save().finally(() => {
+  async function saveOnce(): Promise<Saved | false> {
+    if (saving.value) return saving.value;
+    if (!check()) return false;
+    saving.value = save().finally(() => {
       saving.value = null;
     });
     return saving.value;
