@@ -10,4 +10,11 @@ process.env.VANTREL_DATA_DIR = dataDir;
 process.env.VANTREL_LOCALE = 'en-US';
 delete process.env.MORLITH_API_KEY;
 
-afterAll(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 }));
+afterAll(() => {
+  try {
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
+  } catch (error) {
+    // There, a database that is still open stays.
+    if (process.platform !== 'win32') throw error;
+  }
+});

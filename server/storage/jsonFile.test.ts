@@ -1,6 +1,7 @@
 import { fsyncSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { OWNER_ONLY } from '../../testing/unixTest.ts';
 import { CONFIG_DIR } from '../config.ts';
 import { readJsonFile, removeUnfinishedFiles, writeJsonFile } from './jsonFile.ts';
 
@@ -30,7 +31,7 @@ test.each([
   expect(readJsonFile(file, () => ({}))).toEqual(value);
   writeJsonFile(file, { b: 2 }, { ownerOnly: true });
   expect(readFileSync(file, 'utf8')).toBe('{\n  "b": 2\n}');
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(statSync(file).mode & 0o777).toBe(OWNER_ONLY);
   const kept = things().filter(name => name.includes('.damaged-'));
   expect(kept.map(name => readFileSync(join(CONFIG_DIR, name), 'utf8'))).toEqual(
     'a' in value ? [] : [content],

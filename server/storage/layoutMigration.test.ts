@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { OWNER_ONLY } from '../../testing/unixTest.ts';
 import { migrateConfigLayout } from './layoutMigration.ts';
 
 let dataDir: string;
@@ -46,7 +47,7 @@ test('moves the settings of older releases, split as they are now', () => {
   expect(stored('.model-test-state.json')).toEqual({ a: { failed: true, at: expect.any(String) } });
   expect(readdirSync(dataDir).sort()).toEqual(['.model-test-state.json', 'config', 'crewai-config.json.bak']);
   for (const file of ['config/app.json', 'config/models.json', 'crewai-config.json.bak']) {
-    expect(statSync(join(dataDir, file)).mode & 0o777, file).toBe(0o600);
+    expect(statSync(join(dataDir, file)).mode & 0o777, file).toBe(OWNER_ONLY);
   }
 });
 

@@ -100,7 +100,7 @@ test('the programs of an app start for its pages, and end with the last one', as
   expect(own.map(({ stream, text }: any) => [stream, text])).toMatchObject([
     ['host', `启动 ${process.execPath}`],
     ['stdout', 'key in the output'],
-    ['host', '进程退出（SIGTERM）'],
+    ['host', `进程退出（${process.platform === 'win32' ? 'code 1' : 'SIGTERM'}）`],
   ]);
 });
 

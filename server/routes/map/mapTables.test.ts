@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+import { unixTest } from '../../../testing/unixTest.ts';
 
 let backend: TestBackend;
 let nodeId: string;
@@ -209,7 +210,7 @@ test('a file that the user has brought keeps its name, beside the path that the 
   expect(await orders.titles(`sort=${orders.ids.Bill}:desc`)).toEqual(['b', 'a']);
 });
 
-test('serves files that rows may name, and no others', async () => {
+unixTest('serves files that rows may name, and no others', async () => {
   const [uploads, outside] = [join(backend.dataDir, 'uploads'), join(backend.dataDir, 'config')];
   mkdirSync(uploads, { recursive: true });
   writeFileSync(join(uploads, 'a.svg'), '<svg/>');

@@ -9,6 +9,7 @@ import { agentTools, callTool } from '../../../testing/agentTools.ts';
 import { waitUntil } from '../../../testing/backend.ts';
 import { startMcpServer, stdioServer } from '../../../testing/mcpServer.ts';
 import { PATIENCE } from '../../../testing/patience.ts';
+import { unixTest } from '../../../testing/unixTest.ts';
 import { createMcpServer, updateMcpServer } from '../../services/settings/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { saveRuntime } from '../../storage/settings/index.ts';
@@ -236,7 +237,7 @@ test('a lost server is back at the next call, and is left alone for longer each 
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 });
 
-test('a server that comes later than the workbench is there a few seconds after that', async () => {
+unixTest('a server that comes later than the workbench is there a few seconds after that', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const there = join(process.env.VANTREL_DATA_DIR!, 'there');
   const { command, args } = stdioServer();
@@ -258,6 +259,7 @@ test('a server that was started again is greeted anew', async () => {
   expect(await callTool(ctx, 'count')).toBe('1');
 });
 
+const TERSE = `console.error('Key missing'); process.exit(1)`;
 /** An error that has passed a dozen places with long names. */
 const LONG_STORY = `
   const ${'far'.repeat(60)} = depth => {
@@ -269,7 +271,7 @@ const LONG_STORY = `
 test.each([
   [{ url: 'http://127.0.0.1:2/secret' }, /127\.0\.0\.1:2 refuses connections/],
   [{ transport: 'stdio', command: 'no-such' }, /^The program "no-such" was not found/],
-  [{ transport: 'stdio', command: 'sh', args: ['-c', 'echo Key missing >&2; exit 1'] }, /^Key missing$/],
+  [{ transport: 'stdio', command: process.execPath, args: ['-e', TERSE] }, /^Key missing$/],
   [
     {
       transport: 'stdio',
@@ -370,66 +372,72 @@ test.each(['unknown', 'unanswered'])('a lost stream ends no server to which a pi
   expect(await callTool(ctx, 'count')).toBe('2');
 });
 
-test('a slow start costs a turn ten seconds and goes on, until nobody wants the server any more', async () => {
-  const go = join(process.env.VANTREL_DATA_DIR!, 'go');
-  const { command, args } = stdioServer();
-  const script = `sleep 60 & echo $! >&2; until [ -e ${go} ]; do sleep 0.05; done; exec "$0" "$@"`;
-  const server = entry({ transport: 'stdio', command: 'sh', args: ['-c', script, command, ...args] });
-  configure(server);
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const ctx = createRuntime();
-  const offering = offerMcpTools(ctx, 'a1', ROOMY);
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1), PATIENCE);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(await offering).toContain('is still starting');
-  vi.useRealTimers();
-  expect(stateOf(server)).toEqual({ status: 'starting' });
+unixTest(
+  'a slow start costs a turn ten seconds and goes on, until nobody wants the server any more',
+  async () => {
+    const go = join(process.env.VANTREL_DATA_DIR!, 'go');
+    const { command, args } = stdioServer();
+    const script = `sleep 60 & echo $! >&2; until [ -e ${go} ]; do sleep 0.05; done; exec "$0" "$@"`;
+    const server = entry({ transport: 'stdio', command: 'sh', args: ['-c', script, command, ...args] });
+    configure(server);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const ctx = createRuntime();
+    const offering = offerMcpTools(ctx, 'a1', ROOMY);
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1), PATIENCE);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(await offering).toContain('is still starting');
+    vi.useRealTimers();
+    expect(stateOf(server)).toEqual({ status: 'starting' });
 
-  writeFileSync(go, '');
-  await waitUntil(() => stateOf(server)?.status === 'ready');
-  expect(await offerMcpTools(ctx, 'a1', ROOMY)).toBeNull();
-  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
+    writeFileSync(go, '');
+    await waitUntil(() => stateOf(server)?.status === 'ready');
+    expect(await offerMcpTools(ctx, 'a1', ROOMY)).toBeNull();
+    expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 
-  saveRuntime({});
-  invalidateCache();
-  await waitUntil(() => /stderr: (\d+)/.test(logged.join('\n')));
-  const [, descendant = ''] = /stderr: (\d+)/.exec(logged.join('\n'))!;
-  await waitUntil(() => isGone(descendant));
-  expect(stateOf(server)).toBeUndefined();
-});
+    saveRuntime({});
+    invalidateCache();
+    await waitUntil(() => /stderr: (\d+)/.test(logged.join('\n')));
+    const [, descendant = ''] = /stderr: (\d+)/.exec(logged.join('\n'))!;
+    await waitUntil(() => isGone(descendant));
+    expect(stateOf(server)).toBeUndefined();
+  },
+);
 
-test('a server whose tools are too many or too large is left out alone, and the agent knows', async () => {
-  const tools = (number: number, description: string) =>
-    Array.from({ length: number }, (_, i) => ({ name: `t${number}_${i}`, description }));
-  const withTools = (list: unknown) => entry({ ...stdioServer(), env: { TOOLS: JSON.stringify(list) } });
-  const small = withTools([
-    ...tools(2, 'x'),
-    { name: 5 },
-    null,
-    { name: 'odd', inputSchema: { type: 'string' } },
-  ]);
-  const large = withTools(tools(100, 'x'.repeat(900)));
-  const endless = withTools(tools(1001, 'x'));
-  const broken = withTools('none');
-  configure(large, small, endless, broken);
+unixTest(
+  'a server whose tools are too many or too large is left out alone, and the agent knows',
+  async () => {
+    const tools = (number: number, description: string) =>
+      Array.from({ length: number }, (_, i) => ({ name: `t${number}_${i}`, description }));
+    const withTools = (list: unknown) => entry({ ...stdioServer(), env: { TOOLS: JSON.stringify(list) } });
+    const small = withTools([
+      ...tools(2, 'x'),
+      { name: 5 },
+      null,
+      { name: 'odd', inputSchema: { type: 'string' } },
+    ]);
+    const large = withTools(tools(100, 'x'.repeat(900)));
+    const endless = withTools(tools(1001, 'x'));
+    const broken = withTools('none');
+    configure(large, small, endless, broken);
 
-  const ctx = createRuntime();
-  const note = await offerMcpTools(ctx, 'a1', { ...ROOMY, contextLimit: 32_000 });
-  expect(ctx.tools.schemas().map(({ function: { name, parameters } }) => [name, parameters])).toEqual(
-    ['t2_0', 't2_1', 'odd'].map(name => [name, { type: 'object', properties: {} }]),
-  );
-  expect(note).toContain(
-    `"${large.name}" was left out: its 100 tools are more than your model has room for.`,
-  );
-  expect([large, endless, broken].map(stateOf)).toEqual([
-    { status: 'ready', tools: 100, leftOutFor: ['a1'] },
-    { ...FAILED, reason: expect.stringContaining('more than 1000 tools') },
-    { ...FAILED, reason: expect.stringContaining('no list of tools') },
-  ]);
+    const ctx = createRuntime();
+    const note = await offerMcpTools(ctx, 'a1', { ...ROOMY, contextLimit: 32_000 });
+    expect(ctx.tools.schemas().map(({ function: { name, parameters } }) => [name, parameters])).toEqual(
+      ['t2_0', 't2_1', 'odd'].map(name => [name, { type: 'object', properties: {} }]),
+    );
+    expect(note).toContain(
+      `"${large.name}" was left out: its 100 tools are more than your model has room for.`,
+    );
+    expect([large, endless, broken].map(stateOf)).toEqual([
+      { status: 'ready', tools: 100, leftOutFor: ['a1'] },
+      { ...FAILED, reason: expect.stringContaining('more than 1000 tools') },
+      { ...FAILED, reason: expect.stringContaining('no list of tools') },
+    ]);
 
-  await offerMcpTools(ctx, 'a1', { ...ROOMY, maxTools: 50 });
-  expect(toolNames(ctx)).toHaveLength(3);
-  await offerMcpTools(ctx, 'a1', ROOMY);
-  expect(toolNames(ctx)).toHaveLength(103);
-  expect(stateOf(large)).toEqual({ status: 'ready', tools: 100 });
-});
+    await offerMcpTools(ctx, 'a1', { ...ROOMY, maxTools: 50 });
+    expect(toolNames(ctx)).toHaveLength(3);
+    await offerMcpTools(ctx, 'a1', ROOMY);
+    expect(toolNames(ctx)).toHaveLength(103);
+    expect(stateOf(large)).toEqual({ status: 'ready', tools: 100 });
+  },
+);

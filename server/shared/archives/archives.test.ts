@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { unixTest } from '../../../testing/unixTest.ts';
 import { extractZip, inspectArchive, packArchive, safePackagePath } from './index.ts';
 import { openArchive } from './open.ts';
 
@@ -103,7 +104,7 @@ test('takes what is sound of the files of a user', async () => {
   expect(archive.entries.map(({ path }) => path)).toEqual(['notes/runtime-data/log.txt']);
 });
 
-test('unpacks what was packed, with the rights of its files', async () => {
+unixTest('unpacks what was packed, with the rights of its files', async () => {
   const program = join(folder, 'program.sh');
   writeFileSync(program, 'echo 茶', { mode: 0o755 });
   const members = [
@@ -124,14 +125,14 @@ test('unpacks what was packed, with the rights of its files', async () => {
   expect(readFileSync(join(target, 'rows.json'), 'utf8')).toBe('[]');
 });
 
-test('drops the rights that make a program run as its owner, and hides files without any', async () => {
+unixTest('drops the rights that make a program run as its owner, and hides files without any', async () => {
   await write(['root', 'text', 0o104755], ['plain', 'text', 0o100000]);
   await extractZip(file, target);
   const modes = ['root', 'plain'].map(name => statSync(join(target, name)).mode & 0o7777);
   expect(modes).toEqual([0o755, 0o600]);
 });
 
-test('tells of a file that has gone, and closes the one that nobody waits for any more', async () => {
+unixTest('tells of a file that has gone, and closes the one that nobody waits for any more', async () => {
   const missing = packArchive([{ path: 'a', file: join(folder, 'missing') }]);
   await expect(buffer(missing)).rejects.toThrow('ENOENT');
 
@@ -152,7 +153,7 @@ test('tells of a file that has gone, and closes the one that nobody waits for an
   await expect.poll(isOpen).toBe(false);
 });
 
-test('keeps a joined path within its folder', () => {
+unixTest('keeps a joined path within its folder', () => {
   expect(safePackagePath('/data/docs', 'a', 'b')).toBe('/data/docs/a/b');
   expect(safePackagePath('/data/docs', '..notes')).toBe('/data/docs/..notes');
   for (const way of ['..', '../docs-2', '/etc']) {

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect } from 'vitest';
+import { unixTest } from '../../../testing/unixTest.ts';
 
 /** Starts a child that ends by itself, one that doesn't, and one with a child of its own. */
 const PARENT = `
@@ -20,11 +21,14 @@ console.log(String(await once(group.stdout, 'data')).trim());
 process.stdin.once('data', () => process.exit());
 `;
 
-test.each(['killed', 'ended'])('children end with the process that started them when it is %s', async end => {
-  const parent = spawn(process.execPath, ['--input-type=module-typescript', '--eval', PARENT]);
-  expect(String(await once(parent.stdout, 'data'))).toBe('started\n');
-  if (end === 'killed') parent.kill('SIGKILL');
-  else parent.stdin.end('exit');
-  // All of them share its output, so it closes with the last of them.
-  await once(parent, 'close');
-});
+unixTest.each(['killed', 'ended'])(
+  'children end with the process that started them when it is %s',
+  async end => {
+    const parent = spawn(process.execPath, ['--input-type=module-typescript', '--eval', PARENT]);
+    expect(String(await once(parent.stdout, 'data'))).toBe('started\n');
+    if (end === 'killed') parent.kill('SIGKILL');
+    else parent.stdin.end('exit');
+    // All of them share its output, so it closes with the last of them.
+    await once(parent, 'close');
+  },
+);

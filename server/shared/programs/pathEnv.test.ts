@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { unixTest } from '../../../testing/unixTest.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -25,7 +26,7 @@ async function pathWithShell(script: string): Promise<string[]> {
   return process.env.PATH!.split(':');
 }
 
-test('adds the existing folders of the login shell after those there are', async () => {
+unixTest('adds the existing folders of the login shell after those there are', async () => {
   const path = await pathWithShell(`
     echo Welcome __VNX_PATH__
     sleep 30 &

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
+import { unixTest } from '../../../testing/unixTest.ts';
 import { startProgram, untilReady } from './program.ts';
 
 const shell = (script: string, options = {}) =>
@@ -13,7 +14,7 @@ const isGone = (pid: string) => () => {
   }
 };
 
-test.each([
+unixTest.each([
   ['ends when nobody speaks to it', 'cat; echo bye', { code: 0, signal: null }, 'bye'],
   [
     'ends when it is asked to',
@@ -37,7 +38,7 @@ test.each([
   await waitUntil(isGone(descendant));
 });
 
-test('tells a program that is ready from one that has ended or takes too long', async () => {
+unixTest('tells a program that is ready from one that has ended or takes too long', async () => {
   const never = async () => false;
   expect(await untilReady(shell('exit 1'), never, 20_000)).toBe('ended');
   const program = shell('sleep 60');
@@ -49,7 +50,7 @@ test('tells a program that is ready from one that has ended or takes too long', 
   expect(await Promise.all([missing.ended, missing.closed])).toMatchObject(Array(2).fill({ code: 'ENOENT' }));
 });
 
-test("keeps the backend's keys from programs, and memory from those that print without end", async () => {
+unixTest("keeps the backend's keys from programs, and memory from those that print without end", async () => {
   vi.stubEnv('MORLITH_API_KEY', 'secret');
   const program = shell('head -c 50000000 /dev/zero | tr "\\0" x; echo; echo "key: $MORLITH_API_KEY"');
   await program.closed;

@@ -11,11 +11,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { PDFDocument } from '@napi-rs/canvas';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { pdf, presentation, scan, spreadsheet, zip } from '../../../../testing/files.ts';
+import { unixTest } from '../../../../testing/unixTest.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
@@ -51,7 +52,7 @@ test.each([
   [join(DATA_DIR, 'mail', 'mail.db'), 'mail'],
   [join(DATA_DIR, 'mailing'), join(DATA_DIR, 'mailing')],
 ])('the path %s leads to %s', (path, expected) => {
-  if (expected.startsWith('/')) expect(resolveAllowed(path)).toBe(expected);
+  if (isAbsolute(expected)) expect(resolveAllowed(path)).toBe(resolve(expected));
   else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);
 });
 
@@ -70,7 +71,9 @@ test('a name is found however its accents are stored', async () => {
 test.runIf(process.platform === 'win32')('no text goes where nobody finds it', async () => {
   const file_path = join(folder, 'Meeting 10:30.md');
   for (const tool of ['write_file', 'append_file']) {
-    expect(await call(tool, { file_path, content: 'Notes' })).toMatch(/^Error .* called "Meeting 10:30.md"/);
+    expect(await call(tool, { file_path, content: 'Notes' })).toMatch(
+      /^Error: No file .* called "Meeting 10:30.md"/,
+    );
   }
   expect(await call('write_skill', { skill_name: 'tea: green', content: 'a' })).toMatch(
     /called "tea: green.md"/,
@@ -173,7 +176,7 @@ test.each([
   expect(await call('read_file', { file_path: write(name, await content()) })).toMatch(answer);
 });
 
-test('text tools leave office files as they are, and say what works', async () => {
+unixTest('text tools leave office files as they are, and say what works', async () => {
   const contract = await zip({ 'word/document.xml': '<w:t>Contract</w:t>' });
   const existing = write('contract.docx', contract);
   const link = join(folder, 'contract.txt');
@@ -215,7 +218,7 @@ test('what is no readable file is refused in words', async () => {
   );
 });
 
-test('files are written whole, and keep their rights and links', async () => {
+unixTest('files are written whole, and keep their rights and links', async () => {
   const script = write('run.sh', 'old');
   chmodSync(script, 0o775);
   const link = join(folder, 'link.sh');
@@ -240,7 +243,9 @@ test('files are written whole, and keep their rights and links', async () => {
 test.skipIf(process.getuid?.() === 0)('a write-protected file is left as it is', async () => {
   const file_path = write('protected.txt', 'old');
   chmodSync(file_path, 0o444);
-  expect(await call('write_file', { file_path, content: 'new' })).toMatch(/^Error writing file: EACCES/);
+  expect(await call('write_file', { file_path, content: 'new' })).toMatch(
+    /^Error writing file: E(ACCES|PERM)/,
+  );
   expect(readFileSync(file_path, 'utf8')).toBe('old');
 });
 
@@ -308,7 +313,7 @@ test('a file in another encoding stays as it is', async () => {
   expect(await append('b')).toMatch(/^Success/);
 });
 
-test('a folder is listed with its own folders first', async () => {
+unixTest('a folder is listed with its own folders first', async () => {
   const path = join(folder, 'listed');
   mkdirSync(join(path, 'zoo'), { recursive: true });
   for (const name of ['b.txt', 'A.txt', 'c.txt']) write(`listed/${name}`, 'xy');
@@ -328,7 +333,7 @@ test('a folder is listed with its own folders first', async () => {
   expect(await call('list_directory', { dir_path: missing })).toBe(`Error: Directory not found: ${missing}`);
 });
 
-test('a link leads to no system folder, and what is no regular file is left alone', async () => {
+unixTest('a link leads to no system folder, and what is no regular file is left alone', async () => {
   const link = join(folder, 'system');
   symlinkSync('/etc', link);
   const ahead = join(folder, 'ahead');
@@ -341,7 +346,7 @@ test('a link leads to no system folder, and what is no regular file is left alon
     expect(await call(name, { path: pipe, content: 'x' })).toBe(`Error: Not a file: ${pipe}`);
 });
 
-test.each([
+unixTest.each([
   'config/models.json',
   'db/morlith.db',
   'vectors.db-wal',
@@ -372,7 +377,7 @@ test.each([
   rmSync(path);
 });
 
-test('an agent without scripts writes nothing that runs by itself', async () => {
+unixTest('an agent without scripts writes nothing that runs by itself', async () => {
   vi.stubEnv('HOME', folder);
   const restricted = agentTools({ allowScriptExecution: 'disabled' });
   const hidden = join(folder, '.config');
@@ -400,7 +405,7 @@ test('an agent without scripts writes nothing that runs by itself', async () => 
   vi.unstubAllEnvs();
 });
 
-test('an agent without scripts changes no settings, but may learn', async () => {
+unixTest('an agent without scripts changes no settings, but may learn', async () => {
   const persona = {
     id: 'a1',
     name: 'Ada',

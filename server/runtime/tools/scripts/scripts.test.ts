@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
+import { unixTest } from '../../../../testing/unixTest.ts';
 import { runProgram } from '../../../shared/programs/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 
@@ -27,7 +28,7 @@ test('run_script hands over the words of its arguments', async () => {
   );
 });
 
-test.each([
+unixTest.each([
   ['printf a; printf b >&2', '[stdout]\na\n\n[stderr]\nb'],
   ['true', '(no output)'],
   ['printf a; exit 3', '[stdout]\na\n\n[exit code: 3]'],
@@ -47,7 +48,7 @@ test.each([
   expect(await call('shell_command', { command })).toBe(answer);
 });
 
-test.each([
+unixTest.each([
   ['exit 3', '[exit code: 3]'],
   ['kill -9 $$', 'Error: The process was ended by SIGKILL'],
 ])('the command %s has failed', async (command, said) => {
@@ -107,22 +108,25 @@ const hasEnded = (pid: number) => () => {
   }
 };
 
-test('the time-out ends a program with all it has started, also when something holds the outputs', async () => {
-  const { command, grandchild } = hanging();
-  const file = join(folder, 'escaped.pid');
-  const escaped = `setsid sleep 300 & echo $! > ${file}; `;
-  const server = `echo Listening on port 5173; ${escaped}${command}`;
-  expect(await runProgram(server, [], { shell: true, timeoutMs: 1000 })).toMatchObject({
-    hasTimedOut: true,
-    stdout: 'Listening on port 5173\n',
-  });
-  const holder = Number(readFileSync(file, 'utf8'));
-  expect(hasEnded(holder)()).toBe(false);
-  process.kill(holder);
-  await waitUntil(hasEnded(grandchild()));
-});
+unixTest(
+  'the time-out ends a program with all it has started, also when something holds the outputs',
+  async () => {
+    const { command, grandchild } = hanging();
+    const file = join(folder, 'escaped.pid');
+    const escaped = `setsid sleep 300 & echo $! > ${file}; `;
+    const server = `echo Listening on port 5173; ${escaped}${command}`;
+    expect(await runProgram(server, [], { shell: true, timeoutMs: 1000 })).toMatchObject({
+      hasTimedOut: true,
+      stdout: 'Listening on port 5173\n',
+    });
+    const holder = Number(readFileSync(file, 'utf8'));
+    expect(hasEnded(holder)()).toBe(false);
+    process.kill(holder);
+    await waitUntil(hasEnded(grandchild()));
+  },
+);
 
-test('cancelling the turn ends a script at once', async () => {
+unixTest('cancelling the turn ends a script at once', async () => {
   const { command, grandchild } = hanging();
   const controller = new AbortController();
   const answer = call('run_script', { file_path: script('hang.sh', command) }, { signal: controller.signal });

@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFile
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
+import { unixTest } from '../../../../testing/unixTest.ts';
 import { DATA_DIR } from '../../../config.ts';
 
 const SKILLS = join(DATA_DIR, 'skills');
 
-test('skills are flat files or folders, and never lie outside their folder', async () => {
+unixTest('skills are flat files or folders, and never lie outside their folder', async () => {
   const { call } = agentTools();
   expect(await call('list_skills')).toBe('No skills found in the project skills directory.');
   expect(await call('read_skill', { skill_name: 'x' })).toBe("Error: Skill 'x' not found. Available: (none)");
@@ -64,6 +65,7 @@ test('skills are flat files or folders, and never lie outside their folder', asy
 
 test('a skill is the same with and without its ending, also one of an earlier release', async () => {
   const { call } = agentTools();
+  mkdirSync(SKILLS, { recursive: true });
   writeFileSync(join(SKILLS, 'letters.md'), 'older');
   utimesSync(join(SKILLS, 'letters.md'), 0, 0);
   writeFileSync(join(SKILLS, 'letters'), 'old');

@@ -7,7 +7,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { fromBufferPromise } from 'yauzl';
@@ -46,7 +46,7 @@ function upload(id: string, files: [name: string, content: string][], batchId?: 
 
 /** As an indexing run stores it. */
 function addEntry(libraryId: string, id: string, { path = `raw/${id}.txt`, batch = '', metadata = {} } = {}) {
-  const source = path.startsWith('/') ? path : `libraries/${libraryId}/${path}`;
+  const source = isAbsolute(path) ? path : `libraries/${libraryId}/${path}`;
   db.prepare(
     `INSERT INTO library_entries (id, library_id, source_path, content_summary, metadata_json, batch_id)
      VALUES (?, ?, ?, 'summary', ?, ?)`,
@@ -90,7 +90,7 @@ test('looks for the signs of a search as they are', async () => {
     addEntry(id, `${id} ${name}`, { path: `raw/${name}` });
   const find = async (query: string) => {
     const { entries } = await call('POST', `/${id}/search`, { query, queryType: 'keyword' });
-    return entries.map(({ sourcePath }: { sourcePath: string }) => sourcePath.split('/').at(-1));
+    return entries.map(({ sourcePath }: { sourcePath: string }) => basename(sourcePath));
   };
   expect([await find('snake_'), await find('%')]).toEqual([['snake_case'], ['at 5%']]);
   expect(await find('Übersicht')).toEqual([fromMac]);

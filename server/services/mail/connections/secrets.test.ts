@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { OWNER_ONLY } from '../../../../testing/unixTest.ts';
 import { listAside } from '../setAside.ts';
 import { MailSecrets } from './secrets.ts';
 
@@ -27,7 +28,7 @@ test('keeps passwords encrypted, and readable after a restart', () => {
   expect(stored().ciphertext).not.toBe(first.ciphertext);
   expect(new MailSecrets(dataDir).get('mail-1')).toBe('x');
   expect(readdirSync(dir).sort()).toEqual(['.local-key', 'mail-1.json']);
-  for (const name of readdirSync(dir)) expect(statSync(join(dir, name)).mode & 0o777).toBe(0o600);
+  for (const name of readdirSync(dir)) expect(statSync(join(dir, name)).mode & 0o777).toBe(OWNER_ONLY);
   const undo = secrets.clear('mail-1');
   expect(secrets.get('mail-1')).toBeUndefined();
   undo();

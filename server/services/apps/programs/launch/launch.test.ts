@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFile
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { unixTest } from '../../../../../testing/unixTest.ts';
 import { setLocale } from '../../../../i18n/index.ts';
 import type { AppMeta } from '../../../../shared/records/apps.ts';
 import { createLaunchPlan } from './index.ts';
@@ -88,7 +89,7 @@ test('a program gets what it may have, and its keys by variables alone', () => {
   expect(Object.keys(without).filter(name => name.startsWith('VNXAPP_EXTERNAL'))).toEqual([]);
 });
 
-test('a script has the folders that the user allows, whatever it runs from', () => {
+unixTest('a script has the folders that the user allows, whatever it runs from', () => {
   const inner = join(project, 'inner');
   const link = join(folder, 'link');
   mkdirSync(inner);
@@ -129,7 +130,7 @@ test('other kinds of programs run as they were built', () => {
     env: { PYTHONPATH: root, PYTHONHOME: root },
   });
   expect(plan({ executable: 'bin', args: ['a b'] }, 'rust')).toMatchObject({ args: ['a b'], cwd: root });
-  expect(plan({ executable: 'sh', system: true }, 'generic').root).toBeUndefined();
+  expect(plan({ executable: 'node', system: true }, 'generic').root).toBeUndefined();
 });
 
 test.each([
