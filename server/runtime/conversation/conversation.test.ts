@@ -255,8 +255,13 @@ describe('a long chat in a small window', () => {
 
   it('is summarised once for a prompt that filled the window, also when nothing came of the turn', async () => {
     await chat('first', 'answer');
-    const usage = { prompt_tokens: WINDOW };
-    append(scope.agentId, { type: 'assistant/message', content: 'And another one.', usage });
+    const say = () =>
+      append(scope.agentId, {
+        type: 'assistant/message',
+        content: 'And another one.',
+        usage: { prompt_tokens: WINDOW },
+      });
+    say();
     const summaries = async (work: AnswerStep) => {
       const { requests } = await chat(
         'Go on.',
@@ -266,6 +271,9 @@ describe('a long chat in a small window', () => {
     };
     expect(await summaries({ fail: 'bad key' })).toBe(1);
     expect(await summaries('Here I am.')).toBe(0);
+    // It counts instructions so high that no summary helps.
+    say();
+    expect(await summaries('Still here.')).toBe(0);
   });
 
   it('stays usable after a change to a much smaller model', async () => {

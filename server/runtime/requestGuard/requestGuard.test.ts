@@ -3,7 +3,13 @@ import type { WireMessage } from '../llm/types.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
 import { spillPointer } from '../toolWire/index.ts';
-import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../window/tokens.ts';
+import {
+  estimateTokens,
+  eventTokens,
+  messageTokens,
+  requestTokens,
+  totalMessageTokens,
+} from '../window/tokens.ts';
 import { guardLlmRequest, trimEventsByTokenBudget } from './index.ts';
 
 /** A text that is estimated at `tokens`, with the overhead of its message included. */
@@ -28,6 +34,8 @@ it.each([
 
 it('estimates a picture at one price, whatever its data', () => {
   expect(messageTokens(picture('A'.repeat(1_300_000)))).toBe(4 + 4096 + 3);
+  // A window of 8,000 tokens has room for one beside instructions and tools.
+  expect(requestTokens([picture('A')])).toBeLessThan(2000);
 });
 
 describe('guardLlmRequest', () => {

@@ -11,6 +11,8 @@ export const MAX_RESULT_TOKENS = 32_000;
 const MESSAGE_OVERHEAD = 4;
 /** A picture costs the same whatever the size of its data. */
 const IMAGE_PART_TOKENS = 4096;
+/** What the largest really take: models make them smaller first. */
+const PICTURE_TOKENS = 1600;
 
 /**
  * How many tokens a text may take. There is no tokenizer: a Chinese character counts as one token and every
@@ -66,7 +68,12 @@ export function requestTokens(messages: WireMessage[], tools?: ToolSchema[]): nu
 const spokenTokens = remembered((message: WireMessage) => {
   const { role, content } = message;
   const isText = role !== 'system' && typeof content === 'string';
-  return messageTokens(message) - (isText ? Math.floor(lettersOfWords(content) * OVERCOUNT) : 0);
+  const pictures = Array.isArray(content) ? content.filter(part => part.type === 'image_url').length : 0;
+  return (
+    messageTokens(message) -
+    (isText ? Math.floor(lettersOfWords(content) * OVERCOUNT) : 0) -
+    pictures * (IMAGE_PART_TOKENS - PICTURE_TOKENS)
+  );
 });
 
 /** Pictures of a user event are left out: they count once the event has become a message. */

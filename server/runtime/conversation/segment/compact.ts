@@ -34,6 +34,11 @@ const COUNTED_HIGHER = 1.3;
  * window, or little would be won and the next step would call for another.
  */
 const WORTH_RATIO = 0.25;
+/**
+ * The same where the provider still says that the window is full behind a summary: it may count instructions and tools
+ * much higher.
+ */
+const COUNTED_RATIO = 0.1;
 /** The same where the next request doesn't fit. */
 const NEEDED_RATIO = 0.05;
 /** What stands for a summary that the model couldn't make takes at most this share of the window. */
@@ -80,7 +85,7 @@ export async function maybeCompact(options: Compaction): Promise<{
   });
   const [first, last] = [range[0], range.at(-1)];
   if (!first || !last) return { needsReview: false };
-  if (!force && !checkpoint.pendingSegment && !isWorthIt(range, options)) return { needsReview: false };
+  if (!force && !checkpoint.pendingSegment && !isWorthIt(range, options, checkpoint)) return { needsReview: false };
 
   onStatus(true);
   try {
@@ -115,10 +120,12 @@ function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boole
   return isFull || sizeOf(open, options) > historyBudget || hasFilledWindow(open, options);
 }
 
-function isWorthIt(range: StoredEvent[], options: Compaction): boolean {
+function isWorthIt(range: StoredEvent[], options: Compaction, { activeSegment }: Checkpoint): boolean {
   const { contextLimit = DEFAULT_CONTEXT_LIMIT, isFull } = options;
-  if (isFull) return sizeOf(range, options) >= contextLimit * NEEDED_RATIO;
-  return hasFilledWindow(range, options) || sizeOf(range, options) >= contextLimit * WORTH_RATIO;
+  const size = sizeOf(range, options);
+  if (isFull) return size >= contextLimit * NEEDED_RATIO;
+  if (hasFilledWindow(range, options)) return !activeSegment || size >= contextLimit * COUNTED_RATIO;
+  return size >= contextLimit * WORTH_RATIO;
 }
 
 /** Whether the provider counted so many tokens that the estimates must be too low for this conversation. */

@@ -18,7 +18,7 @@ import type { AgentPersona } from '../../../shared/records/runtime.ts';
 const CONVERSATION_TOOLS = { tools: 2, tokens: 400 };
 
 /** What the agent is told about itself and its work takes at least so much. */
-const INSTRUCTIONS_TOKENS = 3200;
+const INSTRUCTIONS_TOKENS = 4000;
 
 interface TurnToolOptions {
   agentId: string;
