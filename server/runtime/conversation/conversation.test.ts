@@ -149,6 +149,18 @@ describe('a long chat in a small window', () => {
     expect(summarised.length).toBeLessThan(8);
   });
 
+  it('hands on what an old summary tells when that leaves the requests, though no review has found it', async () => {
+    for (let n = 1; n <= 12; n++) {
+      const { requests } = await chat(n === 1 ? 'The vault opens with swordfish.' : 'Go on.', request =>
+        kindOf(request) === 'summary' && JSON.stringify(request.messages).includes('swordfish')
+          ? 'The vault: swordfish.'
+          : model(() => longText('answer'))(request),
+      );
+      expect(JSON.stringify(requests.at(-1)!.messages)).toContain('swordfish');
+    }
+    expect(listSummaries(scope, 9).length).toBeGreaterThan(2);
+  });
+
   it('needs no summary for thoughts that the model isn’t sent again', async () => {
     for (let n = 1; n <= 4; n++) {
       const { requests } = await chat('Go on.', [{ reasoning: longText('thought') }, 'Fine.']);

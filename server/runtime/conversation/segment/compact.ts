@@ -23,7 +23,7 @@ import type { ConversationScope } from '../types.ts';
 import { outline } from './outline.ts';
 import { segmentPrompt } from './prompt.ts';
 import { formatRange, selectRange, storedEvents } from './range.ts';
-import { SUMMARY_SHARE } from './workingView.ts';
+import { listLeavingSummaries, SUMMARY_SHARE } from './workingView.ts';
 
 /** A conversation that took this share of what instructions and tools leave calls for a summary. */
 const THRESHOLD_RATIO = 0.65;
@@ -85,7 +85,8 @@ export async function maybeCompact(options: Compaction): Promise<{
   });
   const [first, last] = [range[0], range.at(-1)];
   if (!first || !last) return { needsReview: false };
-  if (!force && !checkpoint.pendingSegment && !isWorthIt(range, options, checkpoint)) return { needsReview: false };
+  if (!force && !checkpoint.pendingSegment && !isWorthIt(range, options, checkpoint))
+    return { needsReview: false };
 
   onStatus(true);
   try {
@@ -95,11 +96,16 @@ export async function maybeCompact(options: Compaction): Promise<{
       endSeq: last.seq,
       endEventId: last.eventId,
     });
-    const summary = await summarise(range, inputCap, options).catch(error => {
+    // No request would tell of them any more.
+    const leaving = keepEnds(
+      listLeavingSummaries(scope, contextLimit).join('\n\n'),
+      Math.floor(contextLimit * SUMMARY_SHARE),
+    );
+    const summary = await summarise(range, inputCap, leaving, options).catch(error => {
       // It can't wait for a better one: without any, these words would be missing from the next request.
       if (!options.isFull || options.signal?.aborted) throw error;
       console.warn('[contextCompaction] 分段摘要失败，改用各条消息的开头:', error.message);
-      return outline(range, contextLimit * OUTLINE_SHARE);
+      return joined(leaving, outline(range, contextLimit * OUTLINE_SHARE));
     });
     options.signal?.throwIfAborted();
     commitSegment(scope, segmentId, summary);
@@ -150,16 +156,25 @@ function sizeOf(events: StoredEvent[], { llm }: Compaction): number {
   return events.reduce((sum, event) => sum + eventTokens(sent(event)), 0);
 }
 
-async function summarise(range: StoredEvent[], inputCap: number, call: Compaction): Promise<string> {
+async function summarise(
+  range: StoredEvent[],
+  inputCap: number,
+  leaving: string,
+  call: Compaction,
+): Promise<string> {
   const text = formatRange(range);
   const [first, ...others] = range;
-  if (first && others.length === 0 && estimateTokens(text) > inputCap) return pointTo(first);
+  if (first && others.length === 0 && estimateTokens(text) > inputCap) return joined(leaving, pointTo(first));
 
   const startedAt = Date.now();
   const span = `${first?.seq}-${range.at(-1)?.seq}`;
   console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
-  const input = `待压缩的新事件区间：\n${keepEnds(text, inputCap)}`;
-  const prompt = segmentPrompt(Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE));
+  const input = joined(
+    `待压缩的新事件区间：\n${keepEnds(text, inputCap)}`,
+    leaving && `即将消失的旧摘要：\n${leaving}`,
+  );
+  const maxLength = Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE);
+  const prompt = segmentPrompt(maxLength, { hasLeaving: leaving !== '' });
   const { text: summary, failure } = await requestSummary(prompt, input, call);
   if (failure) throw new Error(failure);
   const elapsedMs = Date.now() - startedAt;
@@ -168,6 +183,8 @@ async function summarise(range: StoredEvent[], inputCap: number, call: Compactio
   );
   return summary;
 }
+
+const joined = (...texts: string[]): string => texts.filter(text => text).join('\n\n');
 
 /** What stands for an event that is too large for any summary. */
 function pointTo(event: StoredEvent): string {

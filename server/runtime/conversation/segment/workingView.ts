@@ -61,12 +61,25 @@ export function workingView(scope: ConversationScope, contextLimit: number): Wor
 /** What was said before the part that the newest summary covers, as far as there is room, oldest first. */
 export function listEarlierSummaries(scope: ConversationScope, contextLimit: number): string[] {
   const [, ...earlier] = listSummaries(scope, MAX_DIRECTORY_ENTRIES);
+  return withRoom(earlier, contextLimit).reverse();
+}
+
+/** The summaries that the model still sees, and for which the next one leaves no room, oldest first. */
+export function listLeavingSummaries(scope: ConversationScope, contextLimit: number): string[] {
+  const [newest, ...earlier] = listSummaries(scope, MAX_DIRECTORY_ENTRIES);
+  if (newest === undefined) return [];
+  const seen = [newest, ...withRoom(earlier, contextLimit)];
+  return seen.slice(withRoom(seen, contextLimit).length).reverse();
+}
+
+/** Those of the summaries, newest first, that have room behind the newest one of all. */
+function withRoom(summaries: string[], contextLimit: number): string[] {
   let left = Math.min((contextLimit - SMALL_WINDOW) * EARLIER_SHARE, MOST_TOKENS);
-  const end = earlier.findIndex(summary => {
+  const end = summaries.findIndex(summary => {
     left -= estimateTokens(summary);
     return left < 0;
   });
-  return (end < 0 ? earlier : earlier.slice(0, end)).reverse();
+  return end < 0 ? summaries : summaries.slice(0, end);
 }
 
 /** The newest closed parts of the conversation. */
