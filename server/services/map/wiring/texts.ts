@@ -5,16 +5,21 @@ import {
   ROWS_WATCHED,
   TABLE_WATCHED,
 } from '../../../shared/rules/messages/agentPrompts.ts';
-import { quotable } from '../../../shared/rules/text/oneLine.ts';
+import { oneLine, quotable } from '../../../shared/rules/text/oneLine.ts';
 import type { WiringKind, WiringSpec } from './spec.ts';
+
+/** In characters: a longer state is looked up, as it would fill the prompt with words of whoever has made the table. */
+const LONGEST_STATE = 200;
+/** All names together have to fit into the description of a trigger. */
+const shortName = (name: string): string => oneLine(quotable(name), 50);
 
 /** How the user knows the trigger. */
 export function describeWiring({ name }: BusinessTable, spec: WiringSpec): string {
   return spec
     ? ROWS_WATCHED.write({
-        table: quotable(name),
-        field: quotable(spec.field.name),
-        state: quotable(spec.state),
+        table: shortName(name),
+        field: shortName(spec.field.name),
+        state: shortName(spec.state),
       })
     : TABLE_WATCHED.write({ table: quotable(name) });
 }
@@ -44,7 +49,9 @@ function taskOf(table: BusinessTable, spec: WiringSpec): string {
   }
   const { field, state, claimState } = spec;
   const condition = `领取条件是「${quotable(field.name)}」刚变成「${quotable(state)}」。不要只处理触发事件里的那一行：唤醒后先领取当前所有符合条件的行，再逐行处理；5 分钟内后续行不一定再次唤醒你。`;
-  const from = `table_id=${table.id}、field_id=${field.id}、from_state=${JSON.stringify(state)}`;
+  const exact =
+    state.length > LONGEST_STATE ? '该选项的完整原文（用 list_node_tables 查看）' : JSON.stringify(state);
+  const from = `table_id=${table.id}、field_id=${field.id}、from_state=${exact}`;
   return `${condition}调用 claim_table_rows，参数 ${from}${
     claimState
       ? `、to_state=${JSON.stringify(claimState)}。该工具会原子领取全部待处理行并改为处理中；返回多少行就处理多少行，重复领取为空时不要重复处理。`

@@ -1,4 +1,5 @@
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { quotable } from '../../../shared/rules/text/oneLine.ts';
 import { workspaceSection } from '../../agents/index.ts';
 import { currentTime } from './currentTime.ts';
 import { buildCapabilityPlaybooks } from './playbooks.ts';
@@ -37,7 +38,7 @@ export function identity({ role, name, goal, backstory }: KnownAgent): string {
     .join('\n');
 }
 
-const crewRules = (crewName: string) => `你正在项目组「${crewName}」的讨论现场。规则：
+const crewRules = (crewName: string) => `你正在项目组「${quotable(crewName)}」的讨论现场。规则：
 - 讨论记录中的每条发言都以「名字: 内容」的形式呈现，你能看到所有人的发言。
 - 围绕交给你的发言角度（focus）用用户的语言给出专业见解，简明扼要，不重复别人说过的内容。
 - 可以赞同、补充或质疑前面的发言。

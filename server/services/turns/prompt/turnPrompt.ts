@@ -13,6 +13,8 @@ const EXPERIENCE_EXCERPT = 300;
 /** Of what agents are told about each other: enough to find the right one. */
 const LONGEST_NAME = 80;
 const LONGEST_ROLE = 200;
+/** Of all names, and of all roles: a crowd that came with a package would leave no room for the talk. */
+const LONGEST_ROSTER = 20_000;
 
 interface PromptOptions {
   /** The id under which the agent is known, whatever its file says. */
@@ -85,8 +87,10 @@ Maintenance rules:
 }
 
 function availableAgents(roster: AgentPersona[]): string {
+  const room = Math.floor(LONGEST_ROSTER / roster.length);
   const lines = roster.map(({ id, name, role }) => {
-    const [called, does] = [oneLine(`${name || id}`, LONGEST_NAME), oneLine(`${role ?? ''}`, LONGEST_ROLE)];
+    const called = oneLine(`${name || id}`, Math.min(LONGEST_NAME, room));
+    const does = oneLine(`${role ?? ''}`, Math.min(LONGEST_ROLE, room));
     return `- ${called} (id: ${id}) — role: ${does}`;
   });
   return `[Available Agents]

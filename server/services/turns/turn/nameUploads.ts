@@ -1,5 +1,6 @@
 import { fileNames } from '../../../models/uploadedFiles.ts';
 import { splitMentions } from '../../../shared/rules/messages/chatMessage.ts';
+import { oneLine } from '../../../shared/rules/text/oneLine.ts';
 
 const STORED_NAME = /[^\\/]+$/;
 const UNNAMED = /\[已上传文件: ([^\]\n]{1,4096})\](?!（)/g;
@@ -15,6 +16,6 @@ export function nameUploads(text: string): string {
   const names = fileNames(paths.map(keyOf));
   return text.replace(UNNAMED, (mention, path) => {
     const name = names[keyOf(path)];
-    return name ? `${mention}（${name}）` : mention;
+    return name ? `${mention}（${oneLine(name, 200)}）` : mention;
   });
 }

@@ -16,8 +16,10 @@ const MAX_PATHS = 2000;
 const MAX_LISTED = 10_000;
 /** In characters: each path is looked for in all texts, and everything else waits meanwhile. */
 const MAX_SEARCHED = 2e9;
-/** Of agents, cards and workflows each. No app has as many, and every one of them takes its time. */
+/** Of cards and workflows each. No app has as many, and every one of them takes its time. */
 const MAX_DEFINITIONS = 1000;
+/** Every agent of the user reads of all others. */
+const MAX_AGENTS = 200;
 
 /** An unpacked package whose manifest was checked. */
 export class AppPackage {
@@ -93,8 +95,13 @@ export async function readPackage(folder: string): Promise<AppPackage> {
 }
 
 function isCrowded(source: AppPackage): boolean {
-  const files = ['agents', 'plandecks', 'workflows'].map(name => source.list(name).length);
-  if (Math.max(...files) > MAX_DEFINITIONS || source.list('resources').length > MAX_PATHS) return true;
+  const most = {
+    agents: MAX_AGENTS,
+    plandecks: MAX_DEFINITIONS,
+    workflows: MAX_DEFINITIONS,
+    resources: MAX_PATHS,
+  };
+  if (Object.entries(most).some(([folder, limit]) => source.list(folder).length > limit)) return true;
   const { permissions, dependencies } = source.manifest;
   const workflows = source.list('workflows').map(name => source.read('workflows', name));
   const crew = source.read('crew.json');
