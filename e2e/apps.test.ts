@@ -57,8 +57,8 @@ test('a published job runs from its form, and its results can be read', async ()
   await expect
     .poll(() => history.allInnerTexts())
     .toEqual([
-      expect.stringMatching(/^Kind：Tents\s+Cancelled/),
-      expect.stringMatching(/^Kind：Tents\s+Completed/),
+      expect.stringMatching(/^Kind: Tents\s+Cancelled/),
+      expect.stringMatching(/^Kind: Tents\s+Completed/),
     ]);
   await history.last().getByRole('button').click();
   await page.getByRole('cell', { name: '1,399' }).waitFor();
