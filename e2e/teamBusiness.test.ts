@@ -166,9 +166,35 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await page.getByText('1 row is asked of whoever is on duty').waitFor();
   await page.getByRole('dialog', { name: 'Check the offer' }).waitFor({ state: 'detached' });
   await ben.sync();
-  expect((await ben.twin('GET /executions')).requests).toMatchObject([{ capabilityKey: 'check' }]);
+  const { requests } = await ben.twin('GET /executions');
+  expect(requests).toMatchObject([{ capabilityKey: 'check' }]);
 
-  await press(page, 'Blue tents');
+  // The colleague's agent can't do it, and who has asked opens the row from the notice.
+  const [{ requestId, entityKey }] = requests;
+  const {
+    companyId: _c,
+    seq: _s,
+    receivedAt: _r,
+    contentHash: _h,
+    ...asked
+  } = shared.twins.get(id)!.facts.at(-1)!;
+  const actor = { memberId: BEN.member_id, instanceId: 'ben', kind: 'agent' } as const;
+  const tell = (type: string, payload: object, baseVersion?: number) =>
+    shared.accept(id, {
+      ...{ ...asked, factId: type, actor, entityKey, type },
+      ...{ payload: { requestId, ...payload }, baseVersion },
+    } as TwinFact);
+  const { version } = shared.twins.get(id)!.projection.entities[entityKey]!;
+  tell('execution.claimed', { leaseUntil: new Date(Date.now() + 60_000).toISOString() }, version);
+  tell('execution.failed', { error: 'There is no price', resultFactIds: [] });
+  await openScreen(page, 'Chat');
+  await page
+    .getByRole('button', { name: /^System Notifications/ })
+    .first()
+    .click();
+  await page.getByText('There is no price').waitFor();
+  await page.getByRole('link', { name: 'Blue tents' }).click();
+
   await page.getByLabel('title').fill('Green tents');
   shared.hidden.add(id);
   await page.getByText('An administrator has closed this business').waitFor();
