@@ -140,16 +140,19 @@ test('office files and PDF are read as what they say, page by page', async () =>
   const slides = write('plan.pptx', await presentation([['one', 'two'], ['three']]));
   expect(await call('read_file', { file_path: slides })).toContain('\none two\n\nthree');
 
+  const scanned = write('scan.pdf', pdf([scan('The tea is green')]));
   const document = new PDFDocument();
   for (const text of ['The tea is green', 'The coffee is black']) {
-    document.beginPage(400, 300).fillText(text, 20, 40);
+    const page = document.beginPage(400, 300);
+    // The font of the scan: not every system has one.
+    page.font = '12px Scan';
+    page.fillText(text, 20, 40);
     document.endPage();
   }
   const letter = write('letter.pdf', document.close());
   expect(await call('read_file', { file_path: letter })).toMatch(
     /\nThe tea is green\n\nThe coffee is black$/,
   );
-  const scanned = write('scan.pdf', pdf([scan('The tea is green')]));
   expect(await call('read_file', { file_path: scanned })).toMatch(
     /^Error: this PDF is a scan: .*add_to_library/,
   );
