@@ -1,4 +1,4 @@
-import { fsyncSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { fsyncSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { OWNER_ONLY } from '../../testing/unixTest.ts';
@@ -7,7 +7,12 @@ import { readJsonFile, removeUnfinishedFiles, writeJsonFile } from './jsonFile.t
 
 vi.mock('node:fs', async load => {
   const actual = await load<typeof import('node:fs')>();
-  return { ...actual, readFileSync: vi.fn(actual.readFileSync), fsyncSync: vi.fn(actual.fsyncSync) };
+  return {
+    ...actual,
+    readFileSync: vi.fn(actual.readFileSync),
+    fsyncSync: vi.fn(actual.fsyncSync),
+    renameSync: vi.fn(actual.renameSync),
+  };
 });
 
 const file = join(CONFIG_DIR, 'things.json');
@@ -46,6 +51,28 @@ test('a passing error neither empties a sound file nor sets it aside', () => {
   expect(() => writeJsonFile(file, { b: 2 })).toThrow('ENOSPC');
   expect(readJsonFile(file, () => ({}))).toEqual({ a: 1 });
   expect(things()).toEqual(['things.json']);
+});
+
+test('on Windows, a file that something holds for a moment is read and replaced a little later', () => {
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  try {
+    writeJsonFile(file, { a: 1 });
+    for (const code of ['EPERM', 'EBUSY', 'EACCES'])
+      vi.mocked(readFileSync).mockImplementationOnce(fail(code));
+    expect(readJsonFile(file, () => ({}))).toEqual({ a: 1 });
+    vi.mocked(renameSync).mockImplementationOnce(fail('EPERM'));
+    writeJsonFile(file, { b: 2 });
+    expect(readJsonFile(file, () => ({}))).toEqual({ b: 2 });
+
+    const actual = vi.mocked(readFileSync).getMockImplementation()!;
+    vi.mocked(readFileSync).mockImplementation(fail('EPERM'));
+    expect(() => writeJsonFile(file, { c: 3 })).toThrow('EPERM');
+    vi.mocked(readFileSync).mockImplementation(actual);
+    expect(things()).toEqual(['things.json']);
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+  }
 });
 
 test('removes what a killed write left, and nothing else', () => {

@@ -9,9 +9,6 @@ import { resolveAllowed } from '../paths.ts';
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_CHARS = 8192;
 
-const INTERPRETER_NOTE =
-  'Execute a script file using a whitelisted interpreter (.py→python3, .js→node, .sh→bash, .rb→ruby).';
-
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'Windows', darwin: 'macOS' };
 const OS_NAME = SYSTEMS[process.platform] ?? 'Linux';
 const IS_WINDOWS = OS_NAME === 'Windows';
@@ -24,6 +21,11 @@ const INTERPRETERS: Record<string, string[]> = {
   '.sh': ['bash'],
   '.rb': ['ruby'],
 };
+const INTERPRETER_NOTE = `Execute a script file using a whitelisted interpreter (${Object.entries(
+  INTERPRETERS,
+)
+  .map(([extension, [first]]) => `${extension}→${first}`)
+  .join(', ')}).`;
 
 export const scriptTools: ToolFamily = () => ({
   run_script: {
