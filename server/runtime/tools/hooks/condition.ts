@@ -1,5 +1,6 @@
 import { LIVE_EVENT_NAMES } from '../../../events/names.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import type { LiveEventName, LiveEvents } from '../../../shared/records/liveEvents.ts';
 import { MAX_WAKES_PER_DAY } from '../../../shared/rules/limits.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import { ToolRefusal, textOf } from '../definition.ts';
@@ -12,6 +13,24 @@ export const SHORTEST_INTERVAL = Math.ceil((24 * 60) / MAX_WAKES_PER_DAY);
 
 /** A filter is compared with a whole value, and a sender has none. */
 const MAIL_FILTERS = ['accountId', 'folderId', 'subject', 'hasAttachments'];
+
+/** What is known of the events that agents mostly wait for: a filter by anything else would never match. */
+const MEMBERS: { [Name in LiveEventName]?: (keyof LiveEvents[Name] & string)[] } = {
+  workflow_started: ['jobId', 'totalSteps'],
+  workflow_step_advanced: ['jobId', 'currentStep', 'totalSteps'],
+  workflow_completed: ['jobId'],
+  workflow_error: ['jobId', 'error'],
+  job_created: ['id', 'title', 'type', 'crewId'],
+  job_updated: ['jobId', 'status'],
+  job_deleted: ['id'],
+  doc_created: ['id', 'title', 'folder'],
+  doc_updated: ['id', 'folder'],
+  doc_deleted: ['id'],
+  plandeck_updated: ['id'],
+  plandeck_deleted: ['id'],
+  library_file_uploaded: ['libraryId', 'batchId'],
+  library_auto_index_failed: ['libraryId'],
+};
 
 /** The condition that the flat arguments mean. */
 export function conditionOf(args: Arguments, mail: AgentMail): Record<string, unknown> {
@@ -43,6 +62,13 @@ function refuseSilence(event: string, filters: Arguments, mail: AgentMail): void
   if (event === 'mail_message_received' && !mail.tellsNews(accountId ? String(accountId) : null)) {
     throw new ToolRefusal(
       `you would never hear of new mail: ${accountId ? `the mailbox ${accountId} is not open to agents, or doesn't exist` : 'no mailbox is open to agents'}. Ask the user to add it in Settings → Mail and to allow agents to read it there, and register the trigger afterwards.`,
+    );
+  }
+  const members: string[] | undefined = MEMBERS[event as LiveEventName];
+  const unknown = Object.keys(filters).filter(name => members && !members.includes(name));
+  if (unknown.length > 0 && !Object.values(filters).some(isRecord)) {
+    throw new ToolRefusal(
+      `${event} has no ${unknown.join(', ')}. It can be filtered by ${members?.join(', ')}.`,
     );
   }
   if (event === 'table_updated' && isTeamId('table', String(tableId))) {

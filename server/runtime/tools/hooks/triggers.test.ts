@@ -40,6 +40,10 @@ test.each<[object, object | string]>([
   ],
   [{ type: 'event', event: 'job_updated', filters_json: 'jobId=1' }, 'filters_json is not valid JSON'],
   [{ type: 'event', event: 'job_updated', filters_json: '{"a":{}}' }, 'must be a scalar'],
+  [
+    { type: 'event', event: 'workflow_completed', filters_json: '{"job":"1"}' },
+    'workflow_completed has no job. It can be filtered by jobId.',
+  ],
   [{ type: 'event', event: 'table_updated', filters_json: '{"status":"new"}' }, 'Unsupported table_updated'],
   [
     { type: 'event', event: 'table_updated', field_filters_json: '{"f":1}' },

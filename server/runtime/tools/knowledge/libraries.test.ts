@@ -58,7 +58,7 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
 
   const filters_json = JSON.stringify({ batch_id: 'spring', content_summary: '茶叶' });
   const listed = await call('list_library_entries', { library_id: id, filters_json });
-  const entryId = /^- (\S+): 杭州仓库/.exec(listed)![1]!;
+  const entryId = /^- (\S+): 杭州仓库.*\(file: tea\.md\)$/.exec(listed)![1]!;
   expect(JSON.parse(await call('get_library_entry', { library_id: id, entry_id: entryId }))).toMatchObject({
     source_path: join(LIBRARIES_DIR, id, 'raw', 'tea.md'),
     metadata: { filename: 'tea.md', media_type: 'text' },

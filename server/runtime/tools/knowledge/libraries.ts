@@ -113,7 +113,10 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         const limit = Math.min(countOf(wanted, 50), MAX_ENTRIES);
         const entries = libraries.listEntries(existing(libraries, library_id), texts, limit + 1);
         if (entries.length === 0) return 'No entries found.';
-        const lines = entries.map(entry => `- ${entry.id}: ${beginning(entry.content_summary, 80)}`);
+        const lines = entries.map(({ id, content_summary, source_path }) => {
+          const text = beginning(content_summary, 80).replace(/\s+/g, ' ').trim();
+          return `- ${id}: ${text}${fileOf(source_path)}`;
+        });
         if (entries.length > limit) lines.splice(limit, 1, '(There are more; filters find the others.)');
         return lines.join('\n');
       }),
@@ -161,10 +164,12 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
       if (found.length === 0) return 'No matching entries found in any library.';
       const names = new Map(libraries.list().map(({ id, name }) => [id, name]));
       return found
-        .map(({ id, library_id, content_summary, match_text }, index) => {
+        .map(({ id, library_id, source_path, content_summary, match_text }, index) => {
           const name = names.get(library_id) ?? library_id;
           const place = `(library_id: ${library_id}, entry_id: ${id})`;
-          const lines = [`${index + 1}. [${name}] ${beginning(content_summary, 200)} ${place}`];
+          const lines = [
+            `${index + 1}. [${name}] ${beginning(content_summary, 200)} ${place}${fileOf(source_path)}`,
+          ];
           if (match_text) lines.push(`   Match: ${passageOf(match_text, wanted, 150)}`);
           return lines.join('\n');
         })
@@ -249,6 +254,8 @@ function existing(libraries: AgentLibraries, library_id: unknown): string {
 const isAnything = (_value: unknown): _value is unknown => true;
 const asJson = (value: object): string => JSON.stringify(value, null, 2);
 const beginning = (text: string | null, length: number): string => (text ?? '').slice(0, length);
+/** What the user calls it. */
+const fileOf = (path: string | null): string => (path ? ` (file: ${basename(path)})` : '');
 const countOf = (value: unknown, usual: number): number => Math.max(1, Math.floor(Number(value)) || usual);
 
 /** The files that couldn't be read: the agent would otherwise take them for indexed. */

@@ -40,6 +40,7 @@ export interface AgentDocuments {
 export interface FoundInLibrary {
   id: string;
   library_id: string;
+  source_path: string | null;
   content_summary: string | null;
   /** From 0 to 1; absent when it was found by its words alone. */
   score?: number;
@@ -65,7 +66,7 @@ export interface AgentLibraries {
     libraryId: string,
     filters: Partial<Record<'source_path' | 'content_summary' | 'batch_id', string>>,
     limit: number,
-  ) => { id: string; content_summary: string | null }[];
+  ) => { id: string; content_summary: string | null; source_path: string | null }[];
   /** Every column of an entry, and its metadata as an object. */
   getEntry: (libraryId: string, entryId: string) => Record<string, unknown> | null;
   /** Deletes an entry, but not its file. */
