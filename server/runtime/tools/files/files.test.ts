@@ -260,7 +260,7 @@ test('base64 content is checked, and written byte by byte', async () => {
   for (const broken of ['5L2g5aW9IQ=', '5L2g5aW9IQ===', 'a$bc', '5L2g5aW9IR==']) {
     expect(await save(broken)).toMatch(/^Error: content is not valid base64\. /);
   }
-  await save('/9j/4A==');
+  await call('write_file_safe', { file_path, content: '/9j/4A==', encoding: 'BASE64' });
   expect(readFileSync(file_path)).toEqual(Buffer.from([0xff, 0xd8, 0xff, 0xe0]));
 });
 

@@ -50,7 +50,7 @@ export const fileTools: ToolFamily = owner => ({
       answer('Error writing file', () => {
         const path = pathOf(args);
         const text = textOf(args.content);
-        const content = args.encoding === 'base64' ? decodeBase64(text) : text;
+        const content = textOf(args.encoding).toLowerCase() === 'base64' ? decodeBase64(text) : text;
         writeFile(path, content, owner);
         return `Successfully wrote ${path} (${content.toString().length} characters)`;
       }),

@@ -168,6 +168,7 @@ test('says what it needs, and changes nothing', async () => {
     expect(await call(tool, args)).toBe(`Error: ${reason}`);
   }
   expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: 'b' })).toContain('出现 4 处');
+  expect(await call('kb_write', { doc_id: id, content: 'New', mode: 'prepend' })).toContain('文档未改动');
   expect(await call('kb_read', { doc_id: id })).toContain('## Part\na a a');
   expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: '', replace_all: true })).toBe(
     `文档已更新：「Prt」（${id}，替换 4 处，现 9 字符）`,

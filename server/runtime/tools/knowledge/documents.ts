@@ -90,7 +90,13 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const text = textOf(content);
         const writer = { documents, agentId, call };
         if (!doc_id) return create(writer, textOf(title).trim(), folder, text);
-        return (mode === 'append' ? append : replace)(writer, documentId(doc_id), text);
+        const way = textOf(mode).trim().toLowerCase() || 'replace';
+        if (way !== 'replace' && way !== 'append') {
+          throw new ToolRefusal(
+            `没有 mode "${way}"，文档未改动。可用：replace（替换整篇）、append（追加到末尾）；在其他位置增改请用 kb_edit。`,
+          );
+        }
+        return (way === 'append' ? append : replace)(writer, documentId(doc_id), text);
       }),
   },
 

@@ -164,12 +164,10 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
       if (found.length === 0) return 'No matching entries found in any library.';
       const names = new Map(libraries.list().map(({ id, name }) => [id, name]));
       return found
-        .map(({ id, library_id, source_path, content_summary, match_text }, index) => {
+        .map(({ id, library_id, content_summary, match_text }, index) => {
           const name = names.get(library_id) ?? library_id;
           const place = `(library_id: ${library_id}, entry_id: ${id})`;
-          const lines = [
-            `${index + 1}. [${name}] ${beginning(content_summary, 200)} ${place}${fileOf(source_path)}`,
-          ];
+          const lines = [`${index + 1}. [${name}] ${beginning(content_summary, 200)} ${place}`];
           if (match_text) lines.push(`   Match: ${passageOf(match_text, wanted, 150)}`);
           return lines.join('\n');
         })

@@ -40,7 +40,6 @@ export interface AgentDocuments {
 export interface FoundInLibrary {
   id: string;
   library_id: string;
-  source_path: string | null;
   content_summary: string | null;
   /** From 0 to 1; absent when it was found by its words alone. */
   score?: number;
