@@ -216,10 +216,13 @@ test('whoever takes an app in is asked only for what it uses, and a copy has a n
       processes: [{ ...web, packages: { 'darwin-arm64': { entry: 'server.js' } } }],
       external: [{ id: 'shop', kind: 'api', url: 'https://shop.example', credentialInput: 'SHOP_KEY' }],
     },
-    runtimeFiles: { 'runtime/server.js': `// ${OTHER}` },
+    runtimeFiles: {
+      'runtime/server.js': `// ${OTHER}\nconst token = readTheTokenOfTheShop2(); const apiKey = 'AIza0123456789abcdefghij';`,
+      'runtime/shop.json': '{"privateKey":"Zq1x7LmP4vRt9WcY2bNk8"}',
+    },
   });
   const { sensitive } = await atHome.read(`GET /${id}/export/scan`);
-  expect(sensitive.map(({ value }: any) => value)).toEqual([SECRET]);
+  expect(sensitive.map(({ value }: any) => value)).toEqual([SECRET, OTHER, 'Zq1x7LmP4vRt9WcY2bNk8']);
   // What the scan of another app has found, and what it finds here in a file.
   const strip = ['sk-of-a-server-that-stays-here', OTHER, SECRET].map(value => ({ value, action: 'strip' }));
   const file = await pack(id, { sensitive: strip });

@@ -9,10 +9,12 @@ const ROWS = [
   /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i,
 ];
 
+export const isKeyLike = (value: string): boolean => ROWS.some(row => row.test(value));
+
 export function valueWithoutKeys(name: string, value: string, isDecided: (value: string) => boolean): string {
   if (value === '' || isPlain(value) || isDecided(value)) return value;
   const isAddress = /^[a-z][\w+.-]*:\/\//i.test(value);
-  const isKey = !isAddress && (isKeyVariable(name, value) || ROWS.some(row => row.test(value)));
+  const isKey = !isAddress && (isKeyVariable(name, value) || isKeyLike(value));
   if (isKey) return '';
   // Some websites take a key in the place of a name.
   const address = isAddress ? value.replace(/(?<=:\/\/)[^\s/:@]{20,}(?=@)/, '') : value;

@@ -1,5 +1,5 @@
 /** What keys and passwords look like, and texts without them. */
-export { envWithoutKeys, isEnvFile } from './envKeys.ts';
+export { envWithoutKeys, isEnvFile, isKeyLike } from './envKeys.ts';
 export { hideKeys } from './hideKeys.ts';
 export { findTokens, TOKENS } from './tokens.ts';
 export { withoutKeys } from './withoutKeys.ts';

@@ -28,6 +28,11 @@ test.each([
     ['push ghp_0123456789abcdefghij', 'sk-0123456789abcdefghij'],
     ['push ', ''],
   ],
+  [
+    ['--header', 'X-Shop: Zq1x7LmP4vRt9WcY2bNk8', 'Zq1x7LmP4vRt9WcY2bNk8'],
+    ['--header', 'X-Shop: ', ''],
+  ],
+  [['--sheet-id', 'Zq1x7LmP4vRt9WcY2bNk8', '--table-id=Zq1x7LmP4vRt9WcY2bNk8'], null],
   [['--password', 'decided'], null],
   [['--max-tokens', '100', '--tokenizer=fast', '--sort-key', 'name', '--token', '--keyboard', 'us'], null],
   [['--tls-key', './server.key', '--api-key', '$API_KEY', '--no-password', 'x'], null],

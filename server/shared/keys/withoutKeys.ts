@@ -21,6 +21,9 @@ const SHORT_KEY = /(?<![\w-])(sk-[\w-]{16,}|AIza[\w-]{35}|eyJ[\w-]+\.eyJ[\w-]+\.
 /** Some servers know their users by an address that nobody can guess. */
 const SECRET_PLACE = /\/((?=[\w=-]*[a-z])(?=[\w=-]*[A-Z])(?=[\w=-]*\d)[\w=-]{24,})(?=[/?#]|$)/dg;
 
+/** A long row of letters and digits, in an argument that says nothing of what it is. */
+const LONG_ROW = /(?<![\w./@-])(?=[A-Za-z]*\d)(?=\d*[A-Za-z])[A-Za-z\d]{20,}(?![\w./-])/g;
+
 /** Also in the arguments of a server, as in `-e SHOP_KEY_2=x`. */
 const namesKey = (name: string, value: string): boolean =>
   isKeyName(name) || (/^[A-Z][A-Z\d_]*$/.test(name) && isKeyVariable(name, value));
@@ -74,7 +77,9 @@ export function withoutKeys(
     const flag = args![at - 1] ?? '';
     if (/^-[\w.-]+$/.test(flag) && isKeyName(flag) && !arg.startsWith('-')) return mayStay(arg) ? arg : '';
     const [, name = '', value = ''] = /^(-{0,2}[a-z][\w.-]*)=(.*)$/is.exec(arg) ?? [];
-    return namesKey(name, value) && !mayStay(value) ? `${name}=` : portable(arg);
+    if (namesKey(name, value) && !mayStay(value)) return `${name}=`;
+    const isId = /id$/i.test(name || flag);
+    return portable(isId ? arg : arg.replace(LONG_ROW, row => (mayStay(row) ? row : '')));
   }
 
   return {

@@ -15,15 +15,22 @@ const PATTERNS: [kind: string, pattern: RegExp][] = [
   ['AWS Key', /AKIA[A-Z0-9]{16}/g],
   ['Bearer Token', /Bearer\s+[\w.~+/=-]{10,}/g],
   ['secret-field', FIELD],
+  // `https://user:password@host`
+  ['secret-field', /:\/\/[^\s/:@]*:([^\s/@]+)@/g],
   ['Access Token', TOKENS],
+];
+/** Programs have many names for their keys. Whoever looks for these has to see whether the value looks like one. */
+export const IN_FILES: typeof PATTERNS = [
+  ...PATTERNS,
+  ['secret-field', /(?:key|pass|pwd|credentials?)["']?\s*[:=]\s*["']?([^\s"',\]}]{20,})/gi],
 ];
 export const SHORTEST_SECRET = 8;
 const LONGEST_PREVIEW = 120;
 
-export function findSecrets(texts: LabelledText[]): SecretFinding[] {
+export function findSecrets(texts: LabelledText[], patterns = PATTERNS): SecretFinding[] {
   return texts.flatMap(({ label, text }) => {
     const found = new Map<string, SecretFinding>();
-    for (const [kind, pattern] of PATTERNS) {
+    for (const [kind, pattern] of patterns) {
       for (const match of text.matchAll(pattern)) {
         const value = (match[1] ?? match[0]).trim();
         if (value.length < SHORTEST_SECRET || found.has(value)) continue;

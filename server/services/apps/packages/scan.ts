@@ -5,10 +5,11 @@ import { getJob } from '../../../models/job.ts';
 import { countEntries, listLibraryRows } from '../../../models/libraries.ts';
 import type { AppScan, ScannedPath } from '../../../shared/records/appPackages.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { findAppWorkspace } from '../../../storage/appWorkspace.ts';
+import { findAppWorkspace, workspaceDir } from '../../../storage/appWorkspace.ts';
 import { listMcpServers } from '../../../storage/settings/index.ts';
 import { packableDocuments } from '../../knowledge/index.ts';
 import { slowDisk } from '../disk/index.ts';
+import { findInFiles, skillFolders } from './export/files.ts';
 import { OWN_NAMES } from './export/rewrites.ts';
 import { findPaths } from './findPaths.ts';
 import { findSecrets, type LabelledText } from './findSecrets.ts';
@@ -22,6 +23,15 @@ export async function scanApp(appId: string): Promise<AppScan> {
   const references = collectReferences(job);
   const texts = instructionsOf(references);
   const all = texts.map(({ text }) => text).join('\n');
+  const skills = await Promise.all(
+    skillNames().map(async name => ({
+      name,
+      sizeBytes: await slowDisk.sizeOf(join(SKILLS_DIR, name)),
+      suggested: mentions(all, name),
+    })),
+  );
+  const folders = skillFolders(skills.filter(({ suggested }) => suggested));
+  if (job.appMeta?.runtime) folders.set('runtime', join(workspaceDir(appId), 'runtime'));
   return {
     paths: [...ownFiles(appId, texts), ...foreignPaths(texts)],
     mcpServers: listMcpServers().map(({ id, name, transport = '' }) => ({
@@ -30,13 +40,7 @@ export async function scanApp(appId: string): Promise<AppScan> {
       transport,
       suggested: mentions(all, name),
     })),
-    skills: await Promise.all(
-      skillNames().map(async name => ({
-        name,
-        sizeBytes: await slowDisk.sizeOf(join(SKILLS_DIR, name)),
-        suggested: mentions(all, name),
-      })),
-    ),
+    skills,
     libraries: await Promise.all(
       listLibraryRows().map(async ({ id, name }) => ({
         id,
@@ -54,7 +58,7 @@ export async function scanApp(appId: string): Promise<AppScan> {
         sizeBytes: await slowDisk.sizeOf(dir),
       })),
     ),
-    sensitive: findSecrets([...texts, ...recordsOf(references)]),
+    sensitive: [...findSecrets([...texts, ...recordsOf(references)]), ...(await findInFiles(folders))],
   };
 }
 

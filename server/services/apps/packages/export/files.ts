@@ -3,10 +3,12 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import type { ArchiveMember } from '../../../../shared/archives/index.ts';
-import { envWithoutKeys, findTokens, isEnvFile } from '../../../../shared/keys/index.ts';
+import { envWithoutKeys, findTokens, isEnvFile, isKeyLike } from '../../../../shared/keys/index.ts';
+import type { SecretFinding } from '../../../../shared/records/appPackages.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
+import { findSecrets, IN_FILES } from '../findSecrets.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
 
 export interface SizedMember extends ArchiveMember {
@@ -47,6 +49,26 @@ export const isHidden = ({ path, file = '' }: ArchiveMember): boolean =>
 const MAX_TEXT_BYTES = 2 * 1024 ** 2;
 
 const isText = ({ file, bytes }: SizedMember): boolean => file !== undefined && bytes <= MAX_TEXT_BYTES;
+
+/** What firms give to every visitor of a website, and what a program works out. */
+const NO_SECRET = /^(?:AIza|pk[_.-])|[($]/;
+
+/**
+ * The keys in the files of skills and programs. These also name their fields before what is none, such as the call of a
+ * function: only what looks like a key counts.
+ */
+export async function findInFiles(folders: Map<string, string>): Promise<SecretFinding[]> {
+  const found: SecretFinding[] = [];
+  for (const member of await membersOf(folders)) {
+    const staysHere = member.path.startsWith('skills/') && isHidden(member);
+    if (staysHere || !isText(member) || isForeign(member)) continue;
+    const text = await readFile(member.file!, 'utf8');
+    if (text.includes('\0')) continue;
+    const keys = findSecrets([{ label: member.path, text }], IN_FILES);
+    found.push(...keys.filter(({ value }) => isKeyLike(value) && !NO_SECRET.test(value)));
+  }
+  return found;
+}
 
 /** The same files without the secrets that were taken out, and without tokens about which nobody has decided. */
 export async function* withoutSecrets(
