@@ -99,7 +99,7 @@ const ANSWER_MS = 100;
  * Whether the user has clicked or typed in a page a moment ago. That counts in the frames around it, and in one without an
  * origin nothing else does.
  */
-export function isUserIn(frame: HTMLIFrameElement): Promise<boolean> {
+export function isUserIn(frame: HTMLIFrameElement, whenSilent = false): Promise<boolean> {
   // Others can't tell; but who clicks has the mouse there.
   if (!frame.srcdoc || !frame.hasAttribute('sandbox')) return Promise.resolve(frame.matches(':hover'));
   return new Promise(resolve => {
@@ -112,7 +112,7 @@ export function isUserIn(frame: HTMLIFrameElement): Promise<boolean> {
       if (source === frame.contentWindow && data?.ns === 'vnxapp-around' && data.type === 'user')
         end(data.isIn);
     };
-    const timer = setTimeout(end, ANSWER_MS, false);
+    const timer = setTimeout(end, ANSWER_MS, whenSilent);
     window.addEventListener('message', hear);
     frame.contentWindow?.postMessage({}, '*');
   });
@@ -126,7 +126,8 @@ export async function pauseInPage(): Promise<void> {
   const end = performance.now() + LIMIT_MS;
   for (;;) {
     const frame = document.activeElement;
-    if (!(frame instanceof HTMLIFrameElement) || performance.now() > end || !(await isUserIn(frame))) return;
+    if (!(frame instanceof HTMLIFrameElement) || performance.now() > end || !(await isUserIn(frame, true)))
+      return;
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS));
   }
 }

@@ -3,7 +3,7 @@ import { type Ref, watchEffect } from 'vue';
 
 /** Nobody hears who takes the keyboard while another window is in front, or from another frame. */
 const LOOK_MS = 250;
-/** Tells a frame that it has the keyboard again, which its page must give to the field that had it. */
+/** Tells a frame that it has the keyboard again. Whoever prevents this has its page take it, into the field that had it. */
 export const KEYBOARD_BACK = 'keyboard-back';
 /** Nobody goes back into a page so soon after leaving it, */
 const RETURN_MS = 50;
@@ -67,8 +67,8 @@ export function guardKeyboard(
     // The frame may be gone already.
     if (document.activeElement === frame || document.activeElement === document.body) {
       frame.blur();
-      if (from?.isConnected) (from as HTMLElement).focus({ preventScroll: true });
-      from?.dispatchEvent(new Event(KEYBOARD_BACK));
+      const isTaken = from?.dispatchEvent(new Event(KEYBOARD_BACK, { cancelable: true })) === false;
+      if (!isTaken && from?.isConnected) (from as HTMLElement).focus({ preventScroll: true });
     }
     onBack();
   }

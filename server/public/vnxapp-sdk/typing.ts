@@ -13,7 +13,13 @@ export function followTyping() {
   window.addEventListener('focusin', noteFocus, { capture: true });
   return {
     isTyped: () => [...fields].some(field => field.isConnected && textIn(field) !== ''),
-    goOn: () => void (last instanceof HTMLElement && last.focus({ preventScroll: true })),
+    goOn(): void {
+      if (!(last instanceof HTMLElement)) return;
+      // It may still pass for the one that has the keyboard.
+      window.focus();
+      last.blur();
+      last.focus({ preventScroll: true });
+    },
   };
 }
 

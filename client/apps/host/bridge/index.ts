@@ -44,7 +44,11 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
   }
 
   window.addEventListener('message', onMessage);
-  const goOn = () => page?.goOn();
+  const goOn = (event: Event) => {
+    if (!page) return;
+    event.preventDefault();
+    page.goOn();
+  };
   frame.addEventListener(KEYBOARD_BACK, goOn);
   return {
     /** Looks for what has to be on the page, which can tell only if it has the script of the bridge. */
