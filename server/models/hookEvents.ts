@@ -11,8 +11,10 @@ export interface HeardEvent {
   event: HookEvent;
   /** The triggers that have led to it, the latest last. */
   triggers: string[];
-  /** The turns that had been told, and were cut off by the end of the backend. */
+  /** The turns that had been told and were broken off, */
   cutTasks: string[];
+  /** and how many of them had failed, which may be because of this. */
+  failures: number;
 }
 
 /** Of events that are about nothing that could be looked at later, so many are kept with what they say. */
@@ -57,11 +59,11 @@ function countOnly(hookId: string): boolean {
 
 /** What waits for the next wake of a trigger, the oldest first. */
 export function listWaitingEvents(hookId: string): HeardEvent[] {
-  type Row = Pick<HeardEvent, 'id' | 'subject' | 'count'> & {
+  type Row = Pick<HeardEvent, 'id' | 'subject' | 'count' | 'failures'> & {
     [json in 'event' | 'triggers' | 'cutTasks']: string;
   };
   return queryAll<Row>(
-    `SELECT id, subject, count, event_json AS event, triggers_json AS triggers, cut_tasks_json AS cutTasks
+    `SELECT id, subject, count, failures, event_json AS event, triggers_json AS triggers, cut_tasks_json AS cutTasks
       FROM hook_events WHERE hook_id = ? AND fire_id IS NULL ORDER BY id`,
     [hookId],
   ).map(({ event, triggers, cutTasks, ...row }) => ({
@@ -87,6 +89,10 @@ export function takeEvents(fireId: string, events: HeardEvent[]): void {
     JSON.stringify(events.map(({ id }) => id)),
   ]);
 }
+
+/** The turn that had been told by a fire has failed. */
+export const noteFailure = (fireId: string): void =>
+  void queryRun('UPDATE hook_events SET failures = failures + 1 WHERE fire_id = ?', [fireId]);
 
 /** The agent has dealt with what a fire had told it, or nobody needs to. */
 export const dropEvents = (fireId: string): void =>

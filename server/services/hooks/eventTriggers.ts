@@ -1,4 +1,4 @@
-import { dropEvents, returnEvents } from '../../models/hookEvents.ts';
+import { dropEvents, noteFailure, returnEvents } from '../../models/hookEvents.ts';
 import { endFire } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import { forgetWakeActions } from '../../models/stepActions.ts';
@@ -12,6 +12,7 @@ import { matches } from './eventFilters.ts';
 import { hooksWaitingFor } from './eventHooks.ts';
 import { forgetFailures, recordFailure } from './failures.ts';
 import { canTell } from './fire.ts';
+import { giveUpFailing } from './giveUp.ts';
 import { subjectOf } from './news.ts';
 import { pauseOrphans } from './orphans.ts';
 import { isOwnDoing, trailOf } from './ownDoing.ts';
@@ -54,14 +55,18 @@ function endWakes(progress: LiveProgress): void {
   const isInterrupted = type === 'cancelled' && progress.data.interrupted;
   const ended = release(taskId);
   for (const { fireId, hook } of ended) {
+    // The model may be out of reach for a while. Whoever is on duty at a node finds the rows later.
+    const hasFailed = type === 'error' && hook.type === 'event' && !watchedNode(hook);
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
-      if (isInterrupted) returnEvents(fireId, taskId);
+      if (hasFailed) noteFailure(fireId);
+      if (hasFailed || isInterrupted) returnEvents(fireId, taskId);
       // Otherwise it would come again after the next start.
       else dropEvents(fireId);
     });
     if (note === null) forgetFailures(hook.id);
     else if (!isInterrupted) recordFailure(hook.id, note);
+    if (hasFailed) giveUpFailing(hook.id);
   }
   if (ended.length > 0) keepTrying(forgetWakeActions);
 }

@@ -243,6 +243,55 @@ test.each<[string, () => void, number]>([
   expect(told).toHaveLength(2);
 });
 
+const fail = (turn: number) =>
+  broadcast('agent_progress', {
+    taskId: `nr-${turn}`,
+    agentId: 'a',
+    type: 'error',
+    data: { message: 'No' },
+  } as any);
+
+const notices = () => queryAll<any>("SELECT content FROM message_log WHERE type = 'hook_notice'");
+
+test('what turns fail with is told again, and holds back nothing else', async () => {
+  register('event', { event: 'mail_message_received' });
+  receive('m1', 'Order 1');
+  await settle();
+  fail(1);
+  receive('m2', 'Order 2');
+  await minutes(6);
+  expect(named()).toEqual([expect.stringContaining('Order 2')]);
+  end(2);
+  for (const turn of [3, 4]) {
+    await minutes(6);
+    expect(named()[0]).toContain('Order 1');
+    fail(turn);
+  }
+  await minutes(30);
+  expect(told).toHaveLength(4);
+  expect(notices()).toEqual([{ content: expect.stringContaining('3 times') }]);
+  expect(listTriggers()).toMatchObject([{ enabled: true }]);
+});
+
+test('a trigger that rests as every turn fails has forgotten nothing when it goes on', async () => {
+  const id = register('event', { event: 'mail_message_received' });
+  receive('m1', 'Order 1');
+  for (const turn of [1, 2, 3]) {
+    await minutes(6);
+    fail(turn);
+  }
+  await minutes(30);
+  expect(told).toHaveLength(3);
+  expect(notices()).toEqual([{ content: expect.stringContaining('auto-paused') }]);
+  start();
+  resumeTrigger(id);
+  await minutes(1);
+  expect(named()).toEqual([expect.stringContaining('Order 1')]);
+  end(4);
+  await minutes(30);
+  expect(told).toHaveLength(4);
+});
+
 test('what was done for a row is known after a kill, also when the agent was to hear of the row again', async () => {
   onTable();
   addRow('r1');
@@ -306,7 +355,6 @@ test('events and intervals wake an agent 50 times a day, and times of the day co
   };
   await hoursOfMail(17.75);
   expect(told).toHaveLength(50);
-  const notices = () => queryAll("SELECT content FROM message_log WHERE type = 'hook_notice'");
   expect(notices()).toEqual([{ content: expect.stringContaining('50 times today') }]);
   const next = () => Object.fromEntries(listTriggers('a').map(({ id, nextFireAt }) => [id, nextFireAt]));
   expect(new Date(next()[daily]!)).toEqual(new Date('2027-01-05T18:00'));

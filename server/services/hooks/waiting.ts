@@ -80,10 +80,16 @@ function wake(hookId: string, now: Date, { isFresh = false, isCutOff = false }: 
   if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
   if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
   if (isWornOut(hook, now)) return;
-  const heard = listWaitingEvents(hookId);
+  const heard = toldNext(listWaitingEvents(hookId));
   const occasion = occasionOf(hook, heard, isFresh);
   if (occasion) startFire(hook, { at: now, heard, ...occasion });
   else dropWaitingEvents(heard);
+}
+
+/** What a turn has failed with holds back nothing else, as it may be what fails. */
+function toldNext(waiting: HeardEvent[]): HeardEvent[] {
+  const untried = waiting.filter(({ failures }) => failures === 0);
+  return untried.length > 0 ? untried : waiting;
 }
 
 /** A reminder that has fired is spent, and yet comes again when it was cut off. */
