@@ -54,8 +54,8 @@ export const listLeftRows = (rowIds: string[], fieldId: string, state: string): 
   ).map(({ rowId }) => rowId);
 
 /**
- * The rows that an agent had moved to a state as it took them when the end of the backend cut it off; those whose state somebody
- * has changed since are left out.
+ * The rows that an agent had moved to a state as it took them, in a turn that was cut off; those whose state somebody has changed
+ * since are left out.
  */
 export const listCutOffRows = (agentId: string, fieldId: string, state: string): string[] =>
   queryAll<{ rowId: string }>(
@@ -92,9 +92,9 @@ const HAS_NO_JOB = 'claim.row_id NOT IN (SELECT row.value FROM map_batches, json
 
 /**
  * Ends the claims of a turn, or of all that the end of the backend has cut off; answers what is still where it was when it was
- * taken, or moved to, but for the rows for which a job runs.
+ * taken, or moved to, but for the rows for which a job runs. What was moved is the agent's to go on with if it `isCutOff`.
  */
-export function endClaims(taskId: string | null = null): LeftRows[] {
+export function endClaims(taskId: string | null = null, isCutOff = taskId === null): LeftRows[] {
   // Nearly all turns take no rows.
   if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
   const ofTurn = "task_id = COALESCE(?, task_id) AND task_id <> ''";
@@ -118,7 +118,7 @@ export function endClaims(taskId: string | null = null): LeftRows[] {
         WHERE stays = 1 AND ${ofTurn} ON CONFLICT DO UPDATE SET times = times + 1`,
       [taskId],
     );
-    if (!taskId) {
+    if (isCutOff) {
       queryRun(
         `UPDATE map_row_claims AS claim SET task_id = '', moved_by = NULL WHERE stays = 0 AND ${ofTurn} AND ${HAS_NO_JOB}`,
         [taskId],

@@ -55,8 +55,8 @@ function endWakes(progress: LiveProgress): void {
   const isInterrupted = type === 'cancelled' && progress.data.interrupted;
   const ended = release(taskId);
   for (const { fireId, hook } of ended) {
-    // The model may be out of reach for a while. Whoever is on duty at a node finds the rows later.
-    const hasFailed = type === 'error' && hook.type === 'event' && !watchedNode(hook);
+    // The model may be out of reach for a while.
+    const hasFailed = type === 'error' && hook.type === 'event';
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
       if (hasFailed) noteFailure(fireId);

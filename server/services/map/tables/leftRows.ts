@@ -12,13 +12,14 @@ import { wakeAgain } from '../../hooks/index.ts';
  * is called. First come those from before the last end of the backend.
  */
 export function watchClaims(): () => void {
-  for (const left of endClaims()) tell(left, 'map.rowsFree');
+  endClaims().forEach(tellCutOff);
   return addListener((event, data) => {
     if (event !== 'agent_progress') return;
     const progress = data as LiveProgress;
     if (progress.taskId && endsTurn(progress)) {
-      const isBrokenOff = progress.type === 'error' || progress.type === 'cancelled';
-      endClaims(progress.taskId).forEach(isBrokenOff ? tellBrokenOff : goOn);
+      const { taskId, type } = progress;
+      const follow = type === 'error' ? tellCutOff : type === 'cancelled' ? tellStopped : goOn;
+      endClaims(taskId, type === 'error').forEach(follow);
     }
   });
 }
@@ -37,7 +38,8 @@ function goOn(left: LeftRows): void {
   wakeAgain(agentId, describeChange(tableId, { action: 'row_updated', actor: 'system', values }));
 }
 
-const tellBrokenOff = (left: LeftRows): void => tell(left, left.stays ? 'map.rowsFree' : 'map.rowsLeft');
+const tellCutOff = (left: LeftRows): void => tell(left, 'map.rowsFree');
+const tellStopped = (left: LeftRows): void => tell(left, left.stays ? 'map.rowsFree' : 'map.rowsLeft');
 
 /** In the agent's own chat, where its failure stands too. */
 function tell({ agentId, tableName, state, count }: LeftRows, text: string): void {

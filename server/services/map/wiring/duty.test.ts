@@ -118,20 +118,33 @@ test('an agent that is put on duty begins with the rows that wait there already'
 });
 
 test.each([
-  ['agent-002', 'translated', '1 row(s) of the table “Topics” have not been done. They still wait at “new”'],
-  ['agent-003', 'In progress', 'in the table “Topics”, 1 row(s) are still at “In progress”'],
-])('the user hears of rows that %s had taken when its turn failed', async (agentId, next, notice) => {
-  const desk = await openDesk([agentId], next);
-  model.answerAlways(request =>
-    newClaim(request) ? { status: 400, body: 'No' } : tool('claim_table_rows', toldClaim(request)!),
-  );
-  const events = await backend.events();
-  await desk.add('Dogs');
-  const { content } = await events.next('agent_message', ({ type }) => type === 'agent_notice');
-  expect(content).toContain(notice);
-  const { messages } = await backend.json(`/api/messages/history?agentId=${agentId}`);
-  expect(messages.map((message: any) => message.content)).toContain(content);
-});
+  [
+    'agent-002',
+    'translated',
+    'failed',
+    '1 row(s) of the table “Topics” have not been done. They still wait at “new”',
+  ],
+  ['agent-003', 'In progress', 'failed', 'have not been done. They still wait at “In progress”'],
+  ['agent-005', 'In progress', 'was stopped', 'in the table “Topics”, 1 row(s) are still at “In progress”'],
+])(
+  'the user hears of rows that %s had taken to “%s” when its turn %s',
+  async (agentId, next, end, notice) => {
+    const desk = await openDesk([agentId], next);
+    const stop = () => backend.json(`/api/crewai/chat/cancel-agent/${agentId}`, { body: {} });
+    model.answerAlways(request => {
+      if (!newClaim(request)) return tool('claim_table_rows', toldClaim(request)!);
+      if (end === 'failed') return { status: 400, body: 'No' };
+      void stop();
+      return [{ until: request.closed }];
+    });
+    const events = await backend.events();
+    await desk.add('Dogs');
+    const { content } = await events.next('agent_message', ({ type }) => type === 'agent_notice');
+    expect(content).toContain(notice);
+    const { messages } = await backend.json(`/api/messages/history?agentId=${agentId}`);
+    expect(messages.map((message: any) => message.content)).toContain(content);
+  },
+);
 
 test('an order that the user has closed while its agent was at work stays closed', async () => {
   const desk = await openDesk([]);
