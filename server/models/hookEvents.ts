@@ -41,7 +41,8 @@ export function keepEvent(
 export function keepNewestEvent(hookId: string, event: HookEvent): void {
   queryRun(
     `INSERT INTO hook_events (hook_id, subject, event_json) VALUES (?, '', ?)
-      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL DO UPDATE SET event_json = excluded.event_json`,
+      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL
+        DO UPDATE SET event_json = excluded.event_json, failures = 0`,
     [hookId, JSON.stringify(event)],
   );
 }
@@ -93,6 +94,16 @@ export function takeEvents(fireId: string, events: HeardEvent[]): void {
 /** The turn that had been told by a fire has failed. */
 export const noteFailure = (fireId: string): void =>
   void queryRun('UPDATE hook_events SET failures = failures + 1 WHERE fire_id = ?', [fireId]);
+
+/** Whether a fire has told nothing but what turns had failed with before. */
+export const isRepeat = (fireId: string): boolean =>
+  (queryGet<{ least: number | null }>('SELECT MIN(failures) AS least FROM hook_events WHERE fire_id = ?', [
+    fireId,
+  ])?.least ?? 0) > 0;
+
+/** The user has seen to what made turns fail: what waits for that needn't wait longer. */
+export const shortenRests = (hookId: string): void =>
+  void queryRun('UPDATE hook_events SET failures = 1 WHERE hook_id = ? AND failures > 1', [hookId]);
 
 /** The agent has dealt with what a fire had told it, or nobody needs to. */
 export const dropEvents = (fireId: string): void =>

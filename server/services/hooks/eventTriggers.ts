@@ -1,4 +1,4 @@
-import { dropEvents, noteFailure, returnEvents } from '../../models/hookEvents.ts';
+import { dropEvents, isRepeat, noteFailure, returnEvents } from '../../models/hookEvents.ts';
 import { endFire } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import { forgetWakeActions } from '../../models/stepActions.ts';
@@ -57,6 +57,7 @@ function endWakes(progress: LiveProgress): void {
   for (const { fireId, hook } of ended) {
     // The model may be out of reach for a while.
     const hasFailed = type === 'error' && hook.type === 'event';
+    const isKnown = isInterrupted || (hasFailed && isRepeat(fireId));
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
       if (hasFailed) noteFailure(fireId);
@@ -65,7 +66,7 @@ function endWakes(progress: LiveProgress): void {
       else dropEvents(fireId);
     });
     if (note === null) forgetFailures(hook.id);
-    else if (!isInterrupted) recordFailure(hook.id, note);
+    else if (!isKnown) recordFailure(hook.id, note);
     if (hasFailed) giveUpFailing(hook.id);
   }
   if (ended.length > 0) keepTrying(forgetWakeActions);

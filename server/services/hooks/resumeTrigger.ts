@@ -1,3 +1,4 @@
+import { shortenRests } from '../../models/hookEvents.ts';
 import type { TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { momentOf } from './schedule.ts';
@@ -20,6 +21,7 @@ export function resumeTrigger(id: string): void {
       'This one-shot trigger is past its scheduled time and expired without firing (missed triggers are not replayed). Register a new trigger instead.',
     );
   }
+  shortenRests(id);
   const hook = changeTrigger(id, { enabled: true, consecutiveFailures: 0 });
   if (hook) wakeForRows(hook);
 }

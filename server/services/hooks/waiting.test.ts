@@ -253,7 +253,7 @@ const fail = (turn: number) =>
 
 const notices = () => queryAll<any>("SELECT content FROM message_log WHERE type = 'hook_notice'");
 
-test('what turns fail with is told again, and holds back nothing else', async () => {
+test('what turns fail with is told again after longer and longer pauses, and holds back nothing else', async () => {
   register('event', { event: 'mail_message_received' });
   receive('m1', 'Order 1');
   await settle();
@@ -262,34 +262,40 @@ test('what turns fail with is told again, and holds back nothing else', async ()
   await minutes(6);
   expect(named()).toEqual([expect.stringContaining('Order 2')]);
   end(2);
-  for (const turn of [3, 4]) {
-    await minutes(6);
+  for (const [turn, pause] of [
+    [3, 6],
+    [4, 20],
+    [5, 80],
+  ] as const) {
+    await minutes(pause - 3);
+    expect(told).toHaveLength(turn - 1);
+    await minutes(3);
     expect(named()[0]).toContain('Order 1');
     fail(turn);
   }
-  await minutes(30);
-  expect(told).toHaveLength(4);
-  expect(notices()).toEqual([{ content: expect.stringContaining('3 times') }]);
+  await minutes(600);
+  expect(told).toHaveLength(5);
+  expect(notices()).toEqual([{ content: expect.stringContaining('4 times') }]);
   expect(listTriggers()).toMatchObject([{ enabled: true }]);
 });
 
 test('a trigger that rests as every turn fails has forgotten nothing when it goes on', async () => {
   const id = register('event', { event: 'mail_message_received' });
-  receive('m1', 'Order 1');
-  for (const turn of [1, 2, 3]) {
-    await minutes(6);
-    fail(turn);
+  for (let minute = 0; minute < 60; minute++) {
+    if (minute % 15 === 0) receive(`m${minute}`, `Order ${minute}`);
+    const before = told.length;
+    await minutes(1);
+    if (told.length > before) fail(told.length);
   }
-  await minutes(30);
-  expect(told).toHaveLength(3);
+  expect(listTriggers()).toMatchObject([{ enabled: false }]);
   expect(notices()).toEqual([{ content: expect.stringContaining('auto-paused') }]);
   start();
+  const before = told.length;
+  await minutes(600);
+  expect(told).toHaveLength(before);
   resumeTrigger(id);
   await minutes(1);
-  expect(named()).toEqual([expect.stringContaining('Order 1')]);
-  end(4);
-  await minutes(30);
-  expect(told).toHaveLength(4);
+  expect(named()).toEqual([0, 15, 30].map(minute => expect.stringContaining(`Order ${minute}`)));
 });
 
 test('what was done for a row is known after a kill, also when the agent was to hear of the row again', async () => {

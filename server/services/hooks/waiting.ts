@@ -80,26 +80,31 @@ function wake(hookId: string, now: Date, { isFresh = false, isCutOff = false }: 
   if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
   if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
   if (isWornOut(hook, now)) return;
-  const heard = toldNext(listWaitingEvents(hookId));
+  const heard = toldNext(listWaitingEvents(hookId), hook, now);
   const occasion = occasionOf(hook, heard, isFresh);
   if (occasion) startFire(hook, { at: now, heard, ...occasion });
   else dropWaitingEvents(heard);
 }
 
-/** What a turn has failed with holds back nothing else, as it may be what fails. */
-function toldNext(waiting: HeardEvent[]): HeardEvent[] {
+/**
+ * What a turn has failed with may be what fails: it holds back nothing else, and comes again after a longer pause each time, as
+ * the model may be out of reach for hours.
+ */
+function toldNext(waiting: HeardEvent[], hook: Hook, now: Date): HeardEvent[] {
   const untried = waiting.filter(({ failures }) => failures === 0);
-  return untried.length > 0 ? untried : waiting;
+  if (untried.length > 0 || waiting.length === 0) return untried;
+  const failures = Math.min(...waiting.map(one => one.failures));
+  return isRested(hook, now, EVENT_MIN_INTERVAL_MS * 4 ** (failures - 1)) ? waiting : [];
 }
 
 /** A reminder that has fired is spent, and yet comes again when it was cut off. */
 const isArmed = ({ enabled, config, lastFiredAt }: Hook): boolean =>
   enabled || ((config as TimeConfig).kind === 'once' && lastFiredAt !== null);
 
-function isRested({ lastFiredAt }: Hook, now: Date): boolean {
+function isRested({ lastFiredAt }: Hook, now: Date, pauseMs = EVENT_MIN_INTERVAL_MS): boolean {
   const firedAt = readStoredTime(lastFiredAt);
   // In the future if the clock was set back since.
-  return !firedAt || firedAt > now || now.getTime() - firedAt.getTime() >= EVENT_MIN_INTERVAL_MS;
+  return !firedAt || firedAt > now || now.getTime() - firedAt.getTime() >= pauseMs;
 }
 
 /** Null when nothing is left to be told. */
