@@ -90,10 +90,19 @@ export function inUsersWords({ message = '', code = '' }: { message?: string; co
   return message.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : message;
 }
 
-/** Why a model doesn't pass its test: in the provider's words, unless the user has to change what they have entered. */
-export function explainTest(error: Error): string {
-  return ['tooLong', 'notHttps'].includes(faultOf(error) ?? '') ? translateLlmError(error) : error.message;
-}
+/** What the user can mend where the model is entered, or with their account. */
+const MENDABLE = new Set<ModelFault | null>([
+  'tooLong',
+  'notHttps',
+  'unauthorized',
+  'forbidden',
+  'notFound',
+  'insufficientBalance',
+]);
+
+/** Why a model doesn't pass its test: in the provider's words alone where the user can only wait and try again. */
+export const explainTest = (error: Error): string =>
+  MENDABLE.has(faultOf(error)) ? translateLlmError(error) : error.message;
 
 /** The HTTP status, which only the error or one that it wraps can tell; 0 without one. */
 function statusOf(error: unknown): number {
