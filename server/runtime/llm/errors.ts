@@ -47,7 +47,7 @@ export const TOO_LONG = new RegExp(
   [
     /context.?(?:length|window|size|limit)|(?:prompt|input|model).?length|max_seq_len/,
     /(?:prompt|input|request)\b.{0,40}too (?:long|large)|too many tokens|reduce the length/,
-    /(?:prompt|inputs?)\b.{0,40}(?:exceeds?|less than|<=).{0,40}(?:length|tokens|\d)|exceed(?:ed)? (?:model token limit|max message tokens)/,
+    /(?:prompt|inputs?)\b.{0,40}(?:(?:exceeds?|less than).{0,40}(?:length|tokens)|<= ?\d)|exceed(?:ed)? (?:model token limit|max message tokens)/,
     /(?:上下文|输入|prompt).{0,12}(?:过长|超长|超出|超过)/,
   ]
     .map(({ source }) => source)

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { isRetryableStreamError } from './ask/index.ts';
 import { ModelError } from './errors.ts';
 import { translateLlmError } from './modelErrors.ts';
@@ -24,6 +25,7 @@ test.each<[number | undefined, string, string]>([
   [400, 'messages: content.type must be one of text', 'does not support'],
   [400, 'Unsupported value:\n"messages[0]" holds an image', 'does not support'],
   [400, 'max_tokens must be at most 429', 'rejected the request (400)'],
+  [400, 'The input image exceeds 20 MB', 'rejected the request (400)'],
   [500, 'Connection error.', 'connection to the model service was interrupted'],
   [502, 'Bad gateway', 'encountered a server error (502)'],
   [undefined, 'litellm.InternalServerError: overloaded', 'encountered a server error (5xx)'],
@@ -76,6 +78,11 @@ test('explains what another error wraps', () => {
     cause: new ModelError({ status: 429, message: 'Slow down' }),
   });
   expect(translateLlmError(error)).toMatch(/^Rate limit hit.*The review failed$/);
+});
+
+test('leaves what the workbench itself says of a window', () => {
+  const text = '当前对话上下文超出模型限制（约 8000 tokens）';
+  expect(translateLlmError(new Refusal(500, text, { code: 'WINDOW_FULL' }))).toBe(text);
 });
 
 test.each(['The model answered nothing', 'port 5123 is taken', 'It took 429 ms', ''])(

@@ -106,12 +106,12 @@ export const explainTest = (error: Error): string =>
 
 /** The HTTP status, which only the error or one that it wraps can tell; 0 without one. */
 function statusOf(error: unknown): number {
-  const links = chainOf(error).filter(link => !(link instanceof Refusal));
-  const statuses = links.map(link => (link as { status?: unknown }).status);
+  const statuses = chainOf(error).map(link => (link as { status?: unknown }).status);
   return statuses.find(status => typeof status === 'number') ?? 0;
 }
 
+/** The error and what it wraps, but for what the workbench itself has refused, and explained. */
 function chainOf(error: unknown): unknown[] {
   const rest = error instanceof Error && error.cause ? chainOf(error.cause) : [];
-  return [error ?? '', ...rest];
+  return error instanceof Refusal ? rest : [error ?? '', ...rest];
 }
