@@ -11,10 +11,12 @@ export interface HeardEvent {
   event: HookEvent;
   /** The triggers that have led to it, the latest last. */
   triggers: string[];
-  /** The turns that had been told and were broken off, */
+  /** The turns that had been told and were broken off. */
   cutTasks: string[];
-  /** and how many of them had failed, which may be because of this. */
+  /** How often turns have failed since it last happened, which may be because of this; */
   failures: number;
+  /** and how often the backend has ended in one. */
+  ends: number;
 }
 
 /** Of events that are about nothing that could be looked at later, so many are kept with what they say. */
@@ -32,7 +34,7 @@ export function keepEvent(
   if (subject === null && countOnly(hookId)) return;
   queryRun(
     `INSERT INTO hook_events (hook_id, subject, event_json, triggers_json) VALUES (?, ?, ?, ?)
-      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL DO NOTHING`,
+      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL DO UPDATE SET failures = 0`,
     [hookId, subject, JSON.stringify(event), JSON.stringify(triggers)],
   );
 }
@@ -60,11 +62,12 @@ function countOnly(hookId: string): boolean {
 
 /** What waits for the next wake of a trigger, the oldest first. */
 export function listWaitingEvents(hookId: string): HeardEvent[] {
-  type Row = Pick<HeardEvent, 'id' | 'subject' | 'count' | 'failures'> & {
+  type Row = Pick<HeardEvent, 'id' | 'subject' | 'count' | 'failures' | 'ends'> & {
     [json in 'event' | 'triggers' | 'cutTasks']: string;
   };
   return queryAll<Row>(
-    `SELECT id, subject, count, failures, event_json AS event, triggers_json AS triggers, cut_tasks_json AS cutTasks
+    `SELECT id, subject, count, failures, ends,
+        event_json AS event, triggers_json AS triggers, cut_tasks_json AS cutTasks
       FROM hook_events WHERE hook_id = ? AND fire_id IS NULL ORDER BY id`,
     [hookId],
   ).map(({ event, triggers, cutTasks, ...row }) => ({
@@ -95,6 +98,10 @@ export function takeEvents(fireId: string, events: HeardEvent[]): void {
 export const noteFailure = (fireId: string): void =>
   void queryRun('UPDATE hook_events SET failures = failures + 1 WHERE fire_id = ?', [fireId]);
 
+/** The backend has ended in the turn that had been told by a fire. */
+export const noteEnd = (fireId: string): void =>
+  void queryRun('UPDATE hook_events SET ends = ends + 1 WHERE fire_id = ?', [fireId]);
+
 /** Whether a fire has told nothing but what turns had failed with before. */
 export const isRepeat = (fireId: string): boolean =>
   (queryGet<{ least: number | null }>('SELECT MIN(failures) AS least FROM hook_events WHERE fire_id = ?', [
@@ -122,9 +129,11 @@ export function returnEvents(fireId: string, cutTask: string | null = null): voi
   const waitsToo = `other.fire_id IS NULL AND other.hook_id = taken.hook_id AND other.subject = taken.subject`;
   runTransaction(() => {
     queryRun(
-      `UPDATE hook_events AS taken SET cut_tasks_json = (SELECT json_group_array(task.value)
-          FROM hook_events AS other, json_each(other.cut_tasks_json) AS task
-          WHERE other.id = taken.id OR (${waitsToo}))
+      `UPDATE hook_events AS taken SET
+          cut_tasks_json = (SELECT json_group_array(task.value)
+            FROM hook_events AS other, json_each(other.cut_tasks_json) AS task
+            WHERE other.id = taken.id OR (${waitsToo})),
+          failures = (SELECT MIN(failures) FROM hook_events AS other WHERE other.id = taken.id OR (${waitsToo}))
         WHERE fire_id = ?`,
       [fireId],
     );

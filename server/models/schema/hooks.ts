@@ -54,7 +54,7 @@ function createEvents(db: Database): void {
     fire_id TEXT,
     cut_tasks_json TEXT NOT NULL DEFAULT '[]'
   )`);
-  addColumns(db, 'hook_events', 'failures INTEGER NOT NULL DEFAULT 0');
+  addColumns(db, 'hook_events', 'failures INTEGER NOT NULL DEFAULT 0', 'ends INTEGER NOT NULL DEFAULT 0');
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_hook_events_waiting
     ON hook_events (hook_id, subject) WHERE fire_id IS NULL`);
   db.exec(

@@ -8,8 +8,7 @@ const MAX_ENDS = 3;
 const MAX_FAILURES = 4;
 
 /** What the backend has ended with so often may be what ends it. */
-export const giveUpEnding = (hookId: string): void =>
-  giveUp(hookId, ({ cutTasks, failures }) => cutTasks.length - failures >= MAX_ENDS);
+export const giveUpEnding = (hookId: string): void => giveUp(hookId, ({ ends }) => ends >= MAX_ENDS);
 
 /** The same of turns that have failed, unless the trigger rests for its failures: then everything may have failed. */
 export function giveUpFailing(hookId: string): void {

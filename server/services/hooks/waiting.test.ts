@@ -279,6 +279,23 @@ test('what turns fail with is told again after longer and longer pauses, and hol
   expect(listTriggers()).toMatchObject([{ enabled: true }]);
 });
 
+test.each([
+  ['while a turn works on it', true],
+  ['after turns have failed', false],
+])('what is new of a row %s is told after the usual pause', async (_, isMeanwhile) => {
+  onTable();
+  addRow('r1');
+  await settle();
+  fail(1);
+  await minutes(6);
+  if (isMeanwhile) addRow('r1', 'Paid');
+  fail(2);
+  if (!isMeanwhile) addRow('r1', 'Paid');
+  await minutes(6);
+  expect(told).toHaveLength(3);
+  expect(named()[0]).toContain('Paid');
+});
+
 test('a trigger that rests as every turn fails has forgotten nothing when it goes on', async () => {
   const id = register('event', { event: 'mail_message_received' });
   for (let minute = 0; minute < 60; minute++) {
@@ -313,13 +330,17 @@ test('what was done for a row is known after a kill, also when the agent was to 
   ]);
 });
 
+function interrupt(turn: number): void {
+  const data = { message: 'Task cancelled by user', interrupted: true };
+  broadcast('agent_progress', { taskId: `nr-${turn}`, agentId: 'a', type: 'cancelled', data } as any);
+}
+
 test('what had joined a turn that the user interrupts comes again, after the usual pause', async () => {
   register('event', { event: 'mail_message_received' });
   receive('m1', 'Order 1');
   await settle();
   endAction(beginWakeAction('nr-1', 'mail_send_draft', '{"to":"Li"}')!, { ok: true, result: 'sent' });
-  const data = { message: 'Task cancelled by user', interrupted: true };
-  broadcast('agent_progress', { taskId: 'nr-1', agentId: 'a', type: 'cancelled', data } as any);
+  interrupt(1);
   await minutes(4);
   expect(told).toHaveLength(1);
   await minutes(2);
@@ -330,6 +351,20 @@ test('what had joined a turn that the user interrupts comes again, after the usu
   end(2);
   await minutes(30);
   expect(told).toHaveLength(2);
+});
+
+test('what was broken off otherwise is not taken for what ends the backend', async () => {
+  register('event', { event: 'mail_message_received' });
+  receive('m1', 'Order 1');
+  await settle();
+  for (let turn = 1; turn <= 3; turn++) {
+    interrupt(turn);
+    await minutes(6);
+  }
+  start();
+  await settle();
+  expect(told).toHaveLength(5);
+  expect(notices()).toEqual([]);
 });
 
 test('what is cut off again and again is left to the user', async () => {
