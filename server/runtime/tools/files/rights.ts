@@ -1,22 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { relative } from 'node:path';
-import { PROGRAM_DIRS } from '../../../config.ts';
 import { leadsToPrograms } from '../../../storage/appWorkspace.ts';
 import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
-import { followLinks, isOwnFile, leadsInto } from '../../../storage/places.ts';
+import { leadsInto } from '../../../storage/places.ts';
+import { runsByItself } from '../../../storage/runsByItself.ts';
 import { leadsToServer } from '../../mcp/index.ts';
 import { type ToolOwner, ToolRefusal, type ToolServices } from '../definition.ts';
-
-/**
- * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
- * folder for temporary files is among the hidden ones.
- */
-const RUNS_BY_ITSELF =
-  /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
-
-/** Git runs commands that the settings of a repository name, whatever it is asked for. */
-const GIT = /[\\/]\.git([\\/]|$)/i;
 
 /** Whoever writes a file, with what knows where the programs of apps are. */
 export type Writer = ToolOwner & Pick<ToolServices, 'apps'>;
@@ -34,17 +22,12 @@ export function checkRight(path: string, content: string | null, owner: Writer):
     throw new ToolRefusal('you may not run scripts, and MCP servers run what is there.');
   }
   if (leadsInto(path, AGENTS_DIR)) refuseOtherSettings(path, content, owner.agentId);
-  else if (!isOwnFile(path) && runsByItself(path)) {
+  else if (runsByItself(path)) {
     throw new ToolRefusal(
       'you may not run scripts, and programs start or are set up by what lies there. Ask the user to write it.',
     );
   }
 }
-
-const runsByItself = (path: string): boolean =>
-  leadsInto(path, ...PROGRAM_DIRS) ||
-  GIT.test(followLinks(path)) ||
-  RUNS_BY_ITSELF.test(relative(followLinks(homedir()), followLinks(path)));
 
 /** Personas say who may run scripts. Of its own, an agent may still write what it has learnt. */
 function refuseOtherSettings(path: string, content: string | null, agentId: string): void {

@@ -4,6 +4,7 @@ import type { AppPermissions } from '../../../shared/records/appPermissions.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
 import { followLinks, isSecret } from '../../../storage/places.ts';
+import { runsByItself } from '../../../storage/runsByItself.ts';
 import { effectiveGrants, scopesOf } from './effective.ts';
 import { denied, invalid } from './refusals.ts';
 
@@ -23,7 +24,10 @@ export const checkFs = (job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWri
 export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): Place {
   const place = findOpenPlace(job, path, needWrite);
   // They run with the rights of the user, and the page of an app has those that the user has given it.
-  if (needWrite && leadsToPrograms(place.file)) throw denied('programs', { path });
+  const { file, folder } = place;
+  // A folder as large as the home also holds what starts with the system or a shell: nobody has meant that.
+  const isProgram = leadsToPrograms(file) || (runsByItself(file) && !runsByItself(folder));
+  if (needWrite && isProgram) throw denied('programs', { path });
   return place;
 }
 

@@ -7,7 +7,7 @@ import { attach, cloneJobAsCopy } from '../../../models/appWorkflows.ts';
 import { initDb } from '../../../models/db.ts';
 import { createJob, getJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
-import type { AppGrants } from '../../../shared/records/appPermissions.ts';
+import type { AppGrants, FsScope } from '../../../shared/records/appPermissions.ts';
 import type { AppMeta } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
@@ -123,6 +123,17 @@ test('files are opened inside of what is allowed, by whatever way they are named
   for (const [path, needWrite] of refused)
     expect([path, check(path, needWrite)]).toEqual([path, 'PERMISSION_DENIED']);
   expect(check(' ')).toBe('INVALID_ARGUMENT');
+});
+
+test('a folder that holds the home lets no page write what starts by itself', () => {
+  const writes = (folder: string, path: string) => {
+    const fs: FsScope[] = [{ path: folder, access: 'read-write' }];
+    return outcome(() => checkFs(app({ fs }, { fs }), path, true)) !== 'PERMISSION_DENIED';
+  };
+  expect(
+    ['~/.profile', '~/Notes/.git/hooks/pre-commit', '~/Notes/a.txt'].map(path => writes('~', path)),
+  ).toEqual([false, false, true]);
+  expect(writes('~/.notes', '~/.notes/a.txt')).toBe(true);
 });
 
 test('a change of the app allows what is new, and nothing that the user has left out', () => {

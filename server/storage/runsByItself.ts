@@ -1,0 +1,21 @@
+import { homedir } from 'node:os';
+import { relative } from 'node:path';
+import { PROGRAM_DIRS } from '../config.ts';
+import { followLinks, isOwnFile, leadsInto } from './places.ts';
+
+/**
+ * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
+ * folder for temporary files is among the hidden ones.
+ */
+const IN_HOME =
+  /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
+
+/** Git runs commands that the settings of a repository name, whatever it is asked for. */
+const GIT = /[\\/]\.git([\\/]|$)/i;
+
+/** Whether programs start, or are set up, by what lies at a path, without anybody asking for it. */
+export const runsByItself = (path: string): boolean =>
+  !isOwnFile(path) &&
+  (leadsInto(path, ...PROGRAM_DIRS) ||
+    GIT.test(followLinks(path)) ||
+    IN_HOME.test(relative(followLinks(homedir()), followLinks(path))));
