@@ -56,8 +56,8 @@ function endWakes(progress: LiveProgress): void {
   const ended = release(taskId);
   for (const { fireId, hook } of ended) {
     // The model may be out of reach for a while.
-    const hasFailed = type === 'error' && hook.type === 'event';
-    const isKnown = isInterrupted || (hasFailed && isRepeat(fireId));
+    const hasFailed = type === 'error';
+    const isKnown = isInterrupted || isRepeat(fireId);
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
       if (hasFailed) noteFailure(fireId);

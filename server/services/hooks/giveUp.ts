@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { dropWaitingEvents, type HeardEvent, listWaitingEvents } from '../../models/hookEvents.ts';
 import { getHook } from '../../models/hooks.ts';
 import { notifyUser } from '../../models/notices.ts';
+import { isArmed } from './waiting.ts';
 
 const MAX_ENDS = 3;
 /** Some two hours after the first. */
@@ -12,7 +13,8 @@ export const giveUpEnding = (hookId: string): void => giveUp(hookId, ({ ends }) 
 
 /** The same of turns that have failed, unless the trigger rests for its failures: then everything may have failed. */
 export function giveUpFailing(hookId: string): void {
-  if (getHook(hookId)?.enabled) giveUp(hookId, ({ failures }) => failures >= MAX_FAILURES);
+  const hook = getHook(hookId);
+  if (hook && isArmed(hook)) giveUp(hookId, ({ failures }) => failures >= MAX_FAILURES);
 }
 
 /** Leaves to the user what an agent can't deal with. */

@@ -296,6 +296,30 @@ test.each([
   expect(named()[0]).toContain('Paid');
 });
 
+test.each([
+  ['a daily report', { kind: 'daily', times: ['09:00'] }],
+  ['a reminder', { kind: 'once', at: '2027-01-05T09:00' }],
+])(
+  '%s that has failed comes again, until the agent has done it or all tries have failed',
+  async (_, config) => {
+    register('time', config);
+    await minutes(1);
+    fail(1);
+    await minutes(3);
+    expect(told).toHaveLength(1);
+    await minutes(3);
+    expect(told[1]).toContain('这件事原定在 2027-01-05T09:00:00');
+    for (const turn of [2, 3, 4]) {
+      fail(turn);
+      await minutes(81);
+    }
+    expect(told).toHaveLength(4);
+    await minutes(600);
+    expect(told).toHaveLength(4);
+    expect(notices()).toHaveLength(1);
+  },
+);
+
 test('a trigger that rests as every turn fails has forgotten nothing when it goes on', async () => {
   const id = register('event', { event: 'mail_message_received' });
   for (let minute = 0; minute < 60; minute++) {

@@ -79,8 +79,8 @@ function wake(hookId: string, now: Date, { isFresh = false, isCutOff = false }: 
   const hook = getHook(hookId);
   if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
   if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
-  if (isWornOut(hook, now)) return;
   const heard = toldNext(listWaitingEvents(hookId), hook, now);
+  if (heard.length === 0 || isWornOut(hook, now)) return;
   const occasion = occasionOf(hook, heard, isFresh);
   if (occasion) startFire(hook, { at: now, heard, ...occasion });
   else dropWaitingEvents(heard);
@@ -98,7 +98,7 @@ function toldNext(waiting: HeardEvent[], hook: Hook, now: Date): HeardEvent[] {
 }
 
 /** A reminder that has fired is spent, and yet comes again when it was cut off. */
-const isArmed = ({ enabled, config, lastFiredAt }: Hook): boolean =>
+export const isArmed = ({ enabled, config, lastFiredAt }: Hook): boolean =>
   enabled || ((config as TimeConfig).kind === 'once' && lastFiredAt !== null);
 
 function isRested({ lastFiredAt }: Hook, now: Date, pauseMs = EVENT_MIN_INTERVAL_MS): boolean {
