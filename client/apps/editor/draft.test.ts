@@ -84,3 +84,12 @@ test('a form whose only workflow leaves runs the next one that comes', () => {
   for (const id of ['a', 'b']) toggleJob(app, id);
   expect([app.jobs, targetOf(form)]).toEqual([['b'], '']);
 });
+
+test('what the author ticks anew is allowed, and nothing else', () => {
+  const app = newDraft('');
+  Object.assign(app.permissions, { network: true, knowledge: true, fs: [{ path: '/data', access: 'read' }] });
+  const before = { permissions: { network: true } };
+  const granted = { knowledge: true, fs: [{ path: '/data', access: 'read' }], runtimeExternal: [] };
+  expect(payloadOf(app, before).granted).toEqual(granted);
+  expect(payloadOf(app).granted).toEqual({ runtimeExternal: [] });
+});

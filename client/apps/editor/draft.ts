@@ -1,9 +1,13 @@
 import type { AppContainer, AppWorkflow } from '../../../server/shared/records/appAuthoring.ts';
-import type { AppPermissions, FsScope } from '../../../server/shared/records/appPermissions.ts';
+import type { AppGrants, AppPermissions, FsScope } from '../../../server/shared/records/appPermissions.ts';
 import type { AppRuntime } from '../../../server/shared/records/appRuntime.ts';
 import type { AppInput, AppUi, PageDocument, WebUi } from '../../../server/shared/records/apps.ts';
 import { checksOf, placeChecks } from '../../../server/shared/rules/appChecks.ts';
-import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from '../../../server/shared/rules/appPermissions.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
 import { agentsOf, newPage, renameWorkflows, topicField } from './page.ts';
 import { newRuntime, type RuntimeDraft } from './runtime.ts';
@@ -147,6 +151,20 @@ export function permissionsOf(draft: AppDraft): AppPermissions | null {
   return Object.keys(asked).length > 0 ? asked : null;
 }
 
+/** What the author has newly ticked: it is allowed, also where it was refused before. */
+function allowedAnew(draft: AppDraft, before: AppPermissions | null): AppGrants {
+  const { agents, fs, ...asked } = permissionsOf(draft) ?? {};
+  const ids = [...SWITCHED_PERMISSIONS, ...BROWSER_PERMISSIONS.map(({ id }) => id)];
+  const isKnown = ({ path, access }: FsScope) =>
+    before?.fs?.some(scope => scope.path === path && scope.access === access);
+  const scopes = (fs ?? []).filter(scope => scope.path !== 'workspace' && !isKnown(scope));
+  return {
+    ...Object.fromEntries(ids.filter(id => asked[id] && !before?.[id]).map(id => [id, true])),
+    ...(agents === '*' && before?.agents !== '*' && { agents }),
+    ...(scopes.length > 0 && { fs: scopes }),
+  };
+}
+
 export function runtimeOf({ runtime }: AppDraft): AppRuntime | null {
   const { isOn, primary, processes } = runtime;
   // Many APIs need no key.
@@ -197,8 +215,11 @@ export function toggleJob(draft: AppDraft, jobId: string): void {
   draft.jobs = after;
 }
 
-/** The draft as the backend wants it. */
-export function payloadOf(draft: AppDraft): Record<string, unknown> {
+/** The draft as the backend wants it; `before` is the app from which it was made. */
+export function payloadOf(
+  draft: AppDraft,
+  before: Pick<AppContainer, 'permissions'> | null = null,
+): Record<string, unknown> {
   const { title, description, kind, page, components, jobs, libraries, docs, permissions, runtime } = draft;
   return {
     title: title.trim(),
@@ -207,7 +228,10 @@ export function payloadOf(draft: AppDraft): Record<string, unknown> {
     ui: uiOf(draft),
     inputs: inputsOf(draft),
     permissions: permissionsOf(draft),
-    granted: { ...permissions.local, runtimeExternal: runtime.isOn ? runtime.authorised : [] },
+    granted: {
+      ...(before && allowedAnew(draft, before.permissions)),
+      ...{ ...permissions.local, runtimeExternal: runtime.isOn ? runtime.authorised : [] },
+    },
     containerLibraries: libraries,
     containerKbDocs: docs,
     verification: runtime.checks.length > 0 ? placeChecks({ checks: runtime.checks }, uiOf(draft)) : null,

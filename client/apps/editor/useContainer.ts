@@ -181,7 +181,7 @@ export function useContainer(appId: string | null, owner: Owner) {
       async () => {
         if (!original) return create(payloadOf(own));
         if (asCopy) return create(copyPayload(own, original, workflows.value));
-        return update(original, payloadOf(own), expected || revision.base);
+        return update(original, payloadOf(own, stored.value), expected || revision.base);
       },
       msg => t('apps.editor.saveFailed', { msg }),
     );

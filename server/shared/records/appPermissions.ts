@@ -28,6 +28,17 @@ export interface AppGrants extends Partial<Record<SwitchedPermission, boolean>> 
   [permission: string]: unknown;
 }
 
+/** What the user has refused of what an app has ever asked for. */
+export interface AppRefusals {
+  /** `*`: all but those that were chosen. */
+  agents?: '*' | string[];
+  /** With `read`, the folder is closed; with `read-write`, only writing is refused. */
+  fs?: FsScope[];
+  runtimeExternal?: string[];
+  /** Of the others, what was chosen instead of yes: `false`, `deny` or `ask`. */
+  [permission: string]: unknown;
+}
+
 /** What the choices of the user come to. */
 export interface EffectiveGrants extends Record<SwitchedPermission, boolean> {
   fs: FsScope[];

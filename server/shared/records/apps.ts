@@ -1,6 +1,6 @@
 // Mini apps: published jobs with a form, a page, workflows, programs and permissions of their own.
 
-import type { AppGrants, AppPermissions, EffectiveGrants } from './appPermissions.ts';
+import type { AppGrants, AppPermissions, AppRefusals, EffectiveGrants } from './appPermissions.ts';
 import type { ProgramStatus } from './appPrograms.ts';
 import type { AppRuntime, RuntimeAvailability } from './appRuntime.ts';
 import type { Job } from './jobs.ts';
@@ -34,6 +34,8 @@ export interface AppMeta {
   permissions?: AppPermissions;
   /** and what the user has chosen. */
   granted?: AppGrants | null;
+  /** What the user had refused when the app was last changed. */
+  refused?: AppRefusals;
   /** The agents here that the user has put in the place of those of its package, by the ids of these. */
   agentsInstead?: Record<string, string>;
   /** What it may look up without the permission to search all knowledge. */

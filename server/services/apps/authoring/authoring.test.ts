@@ -16,9 +16,11 @@ import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
+import type { AppGrants, AppPermissions } from '../../../shared/records/appPermissions.ts';
 import type { AppMeta } from '../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { endDisk, endSlowDisk } from '../disk/index.ts';
+import { refusedOf } from '../permissions/index.ts';
 import { earlierRevision } from '../verification/content.ts';
 import { checkStatically, contentRevision, latest, storeResult } from '../verification/index.ts';
 import { createContainer } from './create.ts';
@@ -199,6 +201,60 @@ test('a save keeps the keys and the choices of the user', () => {
     granted: { knowledge: false, network: true, agents: ['agent-001'] },
   });
   expect(save({ inputs: [{ ...field, default: '' }] }).inputs).toEqual([{ ...field, default: '' }]);
+});
+
+test.each<[string, AppPermissions, AppGrants, object]>([
+  [
+    'switches and modes',
+    { network: true, media: true, saveAs: true, upload: true },
+    { network: false, media: 'deny', saveAs: 'ask', upload: 'allow' },
+    { network: false, media: 'deny', saveAs: 'ask', upload: 'allow' },
+  ],
+  ['one agent', { agents: ['a', 'b'] }, { agents: ['a'] }, { agents: ['a'] }],
+  ['all agents', { agents: '*' }, { agents: null }, { agents: null }],
+  [
+    'folders',
+    {
+      fs: [
+        { path: '/data', access: 'read' },
+        { path: '/notes', access: 'read-write' },
+      ],
+    },
+    { fs: [{ path: '/notes', access: 'read' }] },
+    { fs: [{ path: '/notes', access: 'read' }] },
+  ],
+])('an app gets nothing refused by asking for it again: %s', (_, asked, chosen, expected) => {
+  let meta: AppMeta = { permissions: asked, granted: chosen };
+  const save = (permissions: object | null, more = {}) => {
+    const payload = { permissions, selfGrant: false, ...more };
+    meta = savedMeta(meta, readDraft(payload, { id: 'a', title: 'A', aliases: [] }), payload);
+    return meta.granted;
+  };
+  save(null);
+  save({ knowledge: true });
+  expect(save(asked)).toMatchObject(expected);
+  save(null);
+  // The user takes it back.
+  expect(save(asked, { granted: asked })).toEqual(
+    savedMeta({}, readDraft({ permissions: asked }, { id: 'a', title: 'A', aliases: [] }), {}).granted,
+  );
+});
+
+test('nor by another name, or with a larger one', () => {
+  const choices = {
+    permissions: { agents: '*', fs: [{ path: '/data/mail', access: 'read' }], runtimeExternal: ['crm'] },
+    granted: { agents: ['a'], fs: [], runtimeExternal: [] },
+  } as AppMeta;
+  const ask = (permissions: object) =>
+    savedMeta(choices, readDraft({ permissions }, { id: 'a', title: 'A', aliases: [] }), {}).granted;
+  expect(ask({ agents: ['a', 'b'] })).toMatchObject({ agents: ['a'] });
+  const folder = (path: string) => ({ path, access: 'read' });
+  const folders = ['/data', '/data/mail/', '/data/x/../mail/old', '/data/mails'].map(folder);
+  expect(ask({ fs: folders })).toEqual({ fs: [folder('/data/mails')] });
+  const without = { refused: refusedOf(choices) };
+  const payload = { permissions: { runtimeExternal: ['crm', 'shop'] } };
+  const draft = readDraft(payload, { id: 'a', title: 'A', aliases: [] });
+  expect(savedMeta(without, draft, payload).granted).toEqual({ runtimeExternal: ['shop'] });
 });
 
 test('an agent names only workflows that the app has', async () => {

@@ -9,6 +9,7 @@ import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { startChange } from '../files/change.ts';
 import { getAppInputs, readInputs } from '../manifest/index.ts';
+import { refusedOf } from '../permissions/index.ts';
 import { refusal } from '../refusals.ts';
 import {
   attachWorkflow,
@@ -98,8 +99,9 @@ async function make(
 function newMeta(payload: AuthoringPayload, draft: Draft, original: string | null): AppMeta {
   const texts = { icon: '', tagline: '', themeColor: '', buttonText: '' };
   const shell: AppMeta = { published: true, container: true, ...texts, inputs: [] };
-  const meta = savedMeta(shell, draft, payload);
   const source = original ? getJob(original) : null;
+  // Of a copy, the user has refused the same.
+  const meta = savedMeta({ ...shell, refused: refusedOf(source?.appMeta ?? {}) }, draft, payload);
   if (!source) return meta;
   const known: AppInput[] = getAppInputs(source);
   const keys = credentialKeys(meta);

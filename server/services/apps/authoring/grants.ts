@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppGrants, AppPermissions } from '../../../shared/records/appPermissions.ts';
 import type { AppMeta } from '../../../shared/records/apps.ts';
-import { mergeGrants, reconcileGrants } from '../permissions/index.ts';
+import { mergeGrants, reconcileGrants, refusedOf } from '../permissions/index.ts';
 
 interface GrantWishes {
   /** The choices that came with the save. */
@@ -13,7 +13,7 @@ interface GrantWishes {
 /** What the user's choices are after a save; undefined when there are none. */
 export function grantsForSave(
   declared: AppPermissions | undefined,
-  before: Pick<AppMeta, 'permissions' | 'granted'>,
+  before: AppMeta,
   { granted: wishes, selfGrant }: GrantWishes,
 ): AppGrants | undefined {
   const explicit = isRecord(wishes) ? wishes : null;
@@ -22,6 +22,7 @@ export function grantsForSave(
   const merged = explicit ? mergeGrants(chosen, explicit) : chosen;
   const grants = reconcileGrants(declared, merged, before.permissions, {
     grantExternal: selfGrant !== false && !namesExternal,
+    refused: refusedOf(before),
   });
   if (namesExternal) {
     const asked = Array.isArray(declared?.runtimeExternal) ? declared.runtimeExternal : [];

@@ -1,5 +1,6 @@
 import type { AppInput, AppMeta } from '../../../shared/records/apps.ts';
 import { readInputs } from '../manifest/index.ts';
+import { refusedOf } from '../permissions/index.ts';
 import { credentialKeys, keepCredentials } from './credentials.ts';
 import { type AuthoringPayload, type Draft, permissionsOf, verificationOf } from './draft.ts';
 import { grantsForSave } from './grants.ts';
@@ -18,6 +19,7 @@ export function savedMeta(stored: AppMeta, draft: Draft, payload: AuthoringPaylo
     verification: verificationOf(draft),
     permissions,
     granted: grantsForSave(permissions, stored, payload),
+    refused: refusedOf(stored),
     runtimeBindings: runtime ? (bindings ?? stored.runtimeBindings) : undefined,
   };
   if (typeof payload.title === 'string' && payload.title.trim()) meta.title = payload.title.trim();

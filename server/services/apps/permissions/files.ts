@@ -67,5 +67,14 @@ function expandHome(path: string): string {
   return path.startsWith('~/') ? join(homedir(), path.slice(2)) : path;
 }
 
+/** Whether one of two folders is the other, or in it. */
+export function overlap(one: string, other: string): boolean {
+  if (one === other) return true;
+  // The app's own folder is no part of what lies outside.
+  if ([one, other].includes('workspace')) return false;
+  const [a, b] = [placeOf(one), placeOf(other)];
+  return isWithin(a, b) || isWithin(b, a);
+}
+
 const isWithin = (target: string, folder: string): boolean =>
   target === folder || target.startsWith(folder.endsWith(sep) ? folder : folder + sep);

@@ -6,3 +6,4 @@ export { effectiveGrants, listWebPermissions } from './effective.ts';
 export { checkFs, findPlace, placesOfFolders } from './files.ts';
 export { mergeGrants } from './merge.ts';
 export { reconcileGrants } from './reconcile.ts';
+export { refusedOf } from './refused.ts';

@@ -8,6 +8,7 @@ import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
 import { restoreCredentials } from '../../authoring/credentials.ts';
 import { endEarlierChanges } from '../../files/change.ts';
+import { refusedOf } from '../../permissions/index.ts';
 import { collectReferences } from '../references.ts';
 import { metaOfPackage, titleOfCopy, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
@@ -88,6 +89,8 @@ export function commitImport(
     const meta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
     const appMeta = restoreCredentials(meta, getJob(source.manifest.app.id)?.appMeta ?? null);
     if (target.id !== source.manifest.app.id) appMeta.title = titleOfCopy(appMeta.title ?? '');
+    // The next version may leave out what the one after it asks for again.
+    appMeta.refused = refusedOf(before?.appMeta ?? {});
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {
