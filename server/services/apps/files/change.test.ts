@@ -8,8 +8,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { unixTest } from '../../../../testing/unixTest.ts';
 import { listFileChanges, storeFileChange } from '../../../models/appFileChanges.ts';
 import { initDb, runTransaction } from '../../../models/db.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
@@ -32,7 +33,10 @@ const contentOf = (folder: string) =>
   Object.fromEntries(
     readdirSync(folder, { recursive: true, withFileTypes: true }).map(entry => {
       const path = join(entry.parentPath, entry.name);
-      return [path.slice(folder.length + 1), entry.isFile() ? readFileSync(path, 'utf8') : null];
+      return [
+        path.slice(folder.length + 1).replaceAll(sep, '/'),
+        entry.isFile() ? readFileSync(path, 'utf8') : null,
+      ];
     }),
   );
 
@@ -78,7 +82,7 @@ test.each<[string, object, (change: FileChange) => unknown]>([
   await proceed(await prepare(folder));
   await settleFileChanges();
   expect(contentOf(folder)).toEqual(expected);
-  expect(statSync(join(folder, 'runtime/a.sh')).mode & 0o777).toBe(0o755);
+  if (sep === '/') expect(statSync(join(folder, 'runtime/a.sh')).mode & 0o777).toBe(0o755);
 });
 
 test('nothing is left of an app that did not come to be', async () => {
@@ -93,7 +97,7 @@ test('nothing is left of an app that did not come to be', async () => {
   expect(existsSync(folder)).toBe(false);
 });
 
-test('a script that was written in the editor can be started', async () => {
+unixTest('a script that was written in the editor can be started', async () => {
   const folder = makeApp({});
   const change = new FileChange(folder);
   await change.write('runtime/run.sh', '#!/bin/sh\n');
@@ -129,7 +133,7 @@ test.each([
   const folder = makeApp({ 'runtime/web': 'a file' });
   const change = new FileChange(folder);
   await change.write('runtime/web/server.js', 'new');
-  await expect(change.install()).rejects.toThrow('runtime/web');
+  await expect(change.install()).rejects.toThrow(join('runtime', 'web'));
   if (when === 'at once') expect(await change.close()).toBeNull();
   else {
     rmSync(join(folder, 'runtime/web'));

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, stat, writeFile } from 'node:fs/promises';
-import { basename, dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import {
   type AppFileChange,
   endFileChange,
@@ -70,7 +70,7 @@ export class FileChange {
     const entries = await readdir(join(this.#folder, path), { recursive: true, withFileTypes: true });
     const files = entries
       .filter(entry => !entry.isDirectory())
-      .map(entry => relative(this.#folder, join(entry.parentPath, entry.name)));
+      .map(entry => relative(this.#folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'));
     if (!files.every(file => this.#removed.has(file))) throw refuseFiles('runtimePath', path);
     for (const file of files) this.#removed.delete(file);
   }

@@ -3,6 +3,7 @@ import { appendFileSync, readdirSync, readFileSync, statSync, utimesSync } from 
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { waitUntil } from '../../../../testing/backend.ts';
+import { OWNER_ONLY } from '../../../../testing/unixTest.ts';
 import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { endSlowDisk } from '../disk/index.ts';
@@ -43,7 +44,10 @@ test('lines are kept whole, in whatever pieces they come', async () => {
     signal: 'SIGTERM',
   });
   const [file = ''] = readdirSync(folderOf(appId, 'a_b'));
-  expect([file, statSync(join(folderOf(appId, 'a_b'), file)).mode & 0o777]).toEqual(['run-1.1.jsonl', 0o600]);
+  expect([file, statSync(join(folderOf(appId, 'a_b'), file)).mode & 0o777]).toEqual([
+    'run-1.1.jsonl',
+    OWNER_ONLY,
+  ]);
 });
 
 test('a program that prints without end fills no disk', async () => {
