@@ -1,6 +1,6 @@
 import type { SpawnOptions } from 'node:child_process';
 import { resolve } from 'node:path';
-import { findExecutable } from './findExecutable.ts';
+import { findCommand } from './findExecutable.ts';
 
 /** The shell of Windows reads what it is to run from this variable. */
 const VARIABLE = 'VANTREL_COMMAND';
@@ -16,7 +16,7 @@ interface Start {
 export function startOnWindows(start: Start): Start {
   const { command, options } = start;
   const own = resolve(String(options.cwd ?? ''), command);
-  const file = findExecutable(command, options.env?.PATH) ?? findExecutable(own);
+  const file = findCommand(command, options.env?.PATH) ?? findCommand(own);
   return file && !/\.(exe|com)$/i.test(file) ? throughShell(file, start) : start;
 }
 

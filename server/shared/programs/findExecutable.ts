@@ -4,8 +4,14 @@ import { delimiter, extname, isAbsolute, join } from 'node:path';
 const IS_WINDOWS = process.platform === 'win32';
 
 /** Where a command of this machine is; null when it isn't there, or isn't the user's to run. */
-export function findExecutable(command: string, path = process.env.PATH): string | null {
-  if (!command) return null;
+export function findExecutable(command: string): string | null {
+  const found = findCommand(command);
+  return found ? realpathSync(found) : null;
+}
+
+/** The same by the name under which it is found; what that leads to may be closed, as with programs of Windows' store. */
+export function findCommand(command: string, path = process.env.PATH): string | undefined {
+  if (!command) return undefined;
   const names = namesOf(command);
   const places = isAbsolute(command)
     ? names
@@ -13,8 +19,7 @@ export function findExecutable(command: string, path = process.env.PATH): string
         .split(delimiter)
         .filter(Boolean)
         .flatMap(folder => names.map(name => join(folder, name)));
-  const found = places.find(canRun);
-  return found ? realpathSync(found) : null;
+  return places.find(canRun);
 }
 
 /** Windows knows programs by their endings, which may be left out; the file without one is for other systems. */
