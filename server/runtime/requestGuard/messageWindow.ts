@@ -74,7 +74,9 @@ export function fitMessages(
   // Notices that came in meanwhile may have parted the question from the work on it.
   const question = isAsked(lastTurn) ? undefined : otherTurns.findLast(isAsked);
   if (question && !kept.includes(question)) kept.unshift(question);
-  return [...systemTurns, ...kept, lastTurn].flat();
+  // What has joined the turn meanwhile stays behind the work that it came after, or it would pass for a part of the instructions.
+  const sent = new Set([...systemTurns, ...kept, lastTurn]);
+  return turns.filter(turn => sent.has(turn)).flat();
 }
 
 function shortenMessages(messages: WireMessage[], limit: number, contextLimit: number): WireMessage[] {

@@ -109,6 +109,17 @@ describe('guardLlmRequest', () => {
     ]);
   });
 
+  it('leaves what has joined a turn behind the work that it came after', () => {
+    const messages = [
+      message('system', 'prompt'),
+      message('user', 'Enter order 1'),
+      ...step({ a: {} }, ['fine']),
+      message('system', 'Enter order 2'),
+      ...step({ b: {} }, ['fine']),
+    ];
+    expect(guard(messages)).toEqual(messages);
+  });
+
   it('keeps all results that the model has not answered yet, and cuts what it has seen first', () => {
     const newest = Array(6).fill(filler(8_000));
     const asked = { a: {}, b: {}, c: {}, d: {}, e: {}, f: {} };
