@@ -5,7 +5,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   unlinkSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -15,6 +14,7 @@ import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { onceFree } from '../../shared/rename.ts';
 import { canNameAgent } from '../../shared/rules/agentId.ts';
 import { replaceFile } from '../jsonFile.ts';
+import { followLinks } from '../places.ts';
 import { formatPersona, parsePersona, type StoredAgent } from './format.ts';
 
 export const AGENTS_DIR = join(DATA_DIR, 'agents');
@@ -87,7 +87,7 @@ export const agentName = (agentId: string): string =>
 /** Whether a file is there under this very name: many disks find it by others, too, which would be further agents. */
 function isCalledSo(file: string): boolean {
   if (!existsSync(file)) return false;
-  const [name, stored] = [file, realpathSync.native(file)].map(path => basename(path).normalize('NFC'));
+  const [name, stored] = [file, followLinks(file)].map(path => basename(path).normalize('NFC'));
   return name === stored || lstatSync(file).isSymbolicLink();
 }
 

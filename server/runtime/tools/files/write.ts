@@ -8,7 +8,6 @@ import {
   openSync,
   readFileSync,
   readSync,
-  realpathSync,
   statSync,
 } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';
@@ -16,6 +15,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { encodingOfFile } from '../../../shared/encoding.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
+import { followLinks } from '../../../storage/places.ts';
 import { ToolRefusal } from '../definition.ts';
 import { refuseOtherThanText } from './notText.ts';
 import { refuseTextInOffice } from './office.ts';
@@ -34,7 +34,7 @@ export function writeFile(path: string, content: string | Buffer, owner: Writer)
     checkFile(path);
     // Replacing a file needs no right to write it: its protection would count for nothing.
     accessSync(path, constants.W_OK);
-    replaceFile(realpathSync.native(path), content, { mode: existing.mode & 0o7777 });
+    replaceFile(followLinks(path), content, { mode: existing.mode & 0o7777 });
   } else replaceFile(path, content);
   announcePersona(path);
 }
