@@ -63,7 +63,7 @@ export function openAccount({ store }: MailService, accountId: string): AccountR
   if (!account) {
     const open = store.all<AccountRow>('SELECT * FROM mail_accounts WHERE agent_read = 1');
     const accounts = open.map(({ id, email }) => `${id} (${email})`).join(', ');
-    throw new Refusal(404, t('mail.agent.noAccount', { accounts }));
+    throw new Refusal(404, accounts ? t('mail.agent.noAccount', { accounts }) : t('mail.agent.noAccounts'));
   }
   if (account.agent_read !== 1) throw new Refusal(400, t('mail.agent.closed'));
   return account;
