@@ -146,17 +146,20 @@ test('icons are named by what is in them, and only a wary look takes one without
       icon('<i class="v-icon notranslate mdi mdi-pencil"></i>'),
       icon('<i class="trash icon"></i>'),
       icon('<svg class="lucide lucide-archive i--14"></svg>'),
+      '<button type="button" class="p-button p-button-icon-only"><span class="p-icon pi pi-trash"></span></button>',
+      icon('<svg class="MuiSvgIcon-root MuiSvgIcon-fontSizeMedium" data-testid="DeleteIcon"></svg>'),
       icon('<i></i>'),
       icon('Next'),
     ].join(''),
   );
   const { elements } = await shop.look();
-  const names = ['Copy', 'Print', 'fa-trash', 'mdi-pencil', 'trash', 'lucide-archive', '', 'Next'];
+  const classes = ['fa-trash', 'mdi-pencil', 'trash', 'lucide-archive', 'pi-trash', 'DeleteIcon'];
+  const names = ['Copy', 'Print', ...classes, '', 'Next'];
   expect(elements.map(({ text }) => text)).toEqual(names);
   expect(elements.filter(({ sensitive }) => sensitive)).toEqual([]);
   const wary = await run<PageSnapshot>(shop.page, buildUploadAwareSnapshotScript({}, true));
   expect(wary.elements.filter(({ sensitive }) => sensitive).map(({ text }) => text)).toEqual(
-    names.slice(2, 7),
+    names.slice(2, -1),
   );
 });
 
@@ -201,4 +204,36 @@ test('choices that only the keyboard can tell are listed, and a switch says what
     ['blue', undefined],
     ['News', true],
   ]);
+});
+
+test('days of several months are told apart, and a date that its field can’t read hasn’t arrived', async () => {
+  const month = (name: string) =>
+    `<div><p>${name}</p><div><b role="gridcell" tabindex="0">14</b></div></div>`;
+  await using shop = await openControlledPage(
+    browser,
+    `<input aria-label="Day" aria-haspopup="dialog" onblur="if (/-/.test(value)) value = '03/01/2027'">
+    <main>${month('January 2027')}${month('February 2027')}</main>`,
+  );
+  const { elements } = await shop.look({ text: '14' });
+  expect(elements.flatMap(element => element.in ?? [])).toEqual(['January 2027', 'February 2027']);
+  await shop.look();
+  await expect(shop.act('type', 'Day', { text: '2027-02-14' })).rejects.toMatchObject({
+    code: 'TYPE_NOT_APPLIED',
+  });
+  await shop.act('type', 'Day', { text: '02/14/2027' });
+  expect(await shop.page.getByLabel('Day').inputValue()).toBe('02/14/2027');
+});
+
+test('stars are clicked where they are drawn, though each hides its box in a part of its own', async () => {
+  const hidden = 'position: absolute; width: 1px; height: 1px; overflow: hidden; clip: rect(0 0 0 0)';
+  const star = (name: string) =>
+    `<div style="position: relative; cursor: pointer"><span style="${hidden}"><input type="radio" name="stars" aria-label="${name}"></span><svg width="20" height="20" style="position: relative"><path d="M0 0h20v20H0z"/></svg></div>`;
+  await using shop = await openControlledPage(browser, ['1 star', '2 stars'].map(star).join(''));
+  await shop.page.evaluate(
+    "onclick = ({ target }) => { target.closest('div').querySelector('input').checked = true; }",
+  );
+  await shop.look();
+  await shop.act('click', '2 stars');
+  await shop.look();
+  expect(shop.find('2 stars').ticked).toBe(true);
 });

@@ -9,12 +9,16 @@ page => {
   const hasOwnHand = element => hasHand(element) && !hasHand(page.around(element));
   const isBox = element => Boolean(element?.matches('input[type="checkbox"], input[type="radio"]'));
   const holdsOnlyBox = element => isBox(element.querySelector('input')) && !page.visibleText(element);
+  const isForOneBox = element => holdsOnlyBox(element) && element.querySelectorAll('input').length === 1;
   /** What is drawn for a box: its label, or a switch behind it, as the box itself is hidden in many ways. */
   const drawnFor = element => {
     // What is a box by its role has another one in it for forms.
     if (!isBox(element) || element.parentElement?.closest(BOX_ROLES)) return [];
-    const { labels, nextElementSibling: next, parentElement: around } = element;
-    const drawn = hasHand(next) ? [next, ...(hasHand(around) && holdsOnlyBox(around) ? [around] : [])] : [];
+    const { labels, nextElementSibling: next } = element;
+    const drawn = hasHand(next) ? [next] : [];
+    // Icons may stand beside what hides the box.
+    for (let at = element.parentElement; hasHand(at) && isForOneBox(at); at = at.parentElement)
+      drawn.push(at);
     return [...(labels ?? []), ...drawn].filter(page.isShown);
   };
   /** The list that opens where the mouse is pressed, as its field may be hidden, or lie under what was chosen. */

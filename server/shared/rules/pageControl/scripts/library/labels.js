@@ -3,13 +3,15 @@ page => {
   const LABEL_LENGTH = 80;
   /** Classes that say how an icon looks, but not what it shows. */
   const LOOKS =
-    /--|icon$|^(css|sc|jss|btn|button)(-|$)|^(.+-)?(\d*x?[lsm]|\d+(px|x)?|fw|spin|solid|regular|light|thin|brands|root|notranslate)$/i;
+    /--|icon$|^(css|sc|jss|btn|button)(-|$)|^(.+-)?(\d*x?[lsm]|\d+(px|x)?|fw|spin|fontsize\w*|solid|regular|light|thin|brands|root|notranslate)$/i;
 
   /** Whether there is a letter or a number: many icons are signs of a font of their own. */
   const saysSomething = words => /[\p{L}\p{N}]/u.test(words);
   const classesOf = element => (element.getAttribute('class') ?? '').split(/\s+/).filter(Boolean);
   /** Icons have a class for their set and one for what they show, such as `fa fa-trash` or `trash icon`. */
   const iconName = icon => {
+    // Some sets name what they draw for tests alone.
+    if (icon.matches('svg') && icon.dataset.testid) return icon.dataset.testid;
     const all = classesOf(icon);
     const names = all.filter(name => !LOOKS.test(name));
     const isOfSet = name => all.some(set => name.startsWith(`${set}-`));
@@ -18,7 +20,8 @@ page => {
     return names.find(name => name.includes('-')) ?? names.join(' ');
   };
   const iconIn = element => {
-    const icons = [element, ...element.querySelectorAll('i, svg, span')];
+    // The classes of a button may say no more than that there is an icon on it.
+    const icons = [...element.querySelectorAll('i, svg, span'), element];
     return icons.map(iconName).find(Boolean) ?? '';
   };
   const nameOfIcon = element => {

@@ -135,6 +135,22 @@ page => {
     return name.slice(0, NAME_LENGTH).trim();
   };
 
+  /** What the parts of the page begin with that hold one of these each, such as the months of a calendar. */
+  const partNames = elements => {
+    if (elements.length > MOST_ALIKE) return [];
+    const names = elements.map(element => {
+      const others = elements.filter(other => other !== element);
+      let part = element;
+      for (let at = element; at && !others.some(other => page.isWithin(at, other)); at = page.around(at))
+        part = at;
+      const [first] = page
+        .sentencesIn(part, NAME_LENGTH)
+        .filter(({ text, within }) => /\p{L}/u.test(text) && !page.isWithin(element, within));
+      return (first?.text ?? '').slice(0, NAME_LENGTH).trim();
+    });
+    return new Set(names).size === names.length ? names : [];
+  };
+
   /** Notes to which records the elements of a snapshot belong, and names them where that tells elements apart. */
   const noteRecords = elements => {
     const { listed, marked } = page.control();
@@ -153,8 +169,9 @@ page => {
             : '';
         return recordName(element, record, text, isRepeated) || asked;
       });
-      if (alike.length > 1 && new Set(names).size === 1) continue;
-      for (const [place, name] of names.entries()) {
+      const isTold = alike.length === 1 || new Set(names).size > 1;
+      const told = isTold ? names : partNames(alike.map(({ i }) => marked.get(i)));
+      for (const [place, name] of told.entries()) {
         if (!name) continue;
         alike[place].in = name;
         listed.get(marked.get(alike[place].i)).name = name;
