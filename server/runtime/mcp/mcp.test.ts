@@ -116,6 +116,15 @@ test('results keep what they hold, and an error is the answer of its call alone'
   expect(await callTool(ctx, 'count')).toBe('1');
 });
 
+test('a server gets its arguments whole, also from a launcher that is a command file', async () => {
+  const greeting = '{"a": "b c"} & %PATH% C:\\Users\\Jane Doe\\';
+  const server = stdioServer(greeting);
+  const launcher = join(process.env.VANTREL_DATA_DIR!, 'launch it.cmd');
+  writeFileSync(launcher, '@node %*\r\n');
+  configure(entry(process.platform === 'win32' ? { ...server, command: launcher } : server));
+  expect(await callTool(await offer(), 'greet', { name: 'Ada' })).toBe(`${greeting}, Ada!`);
+});
+
 test('no key of a server’s settings is told when it fails', async () => {
   const fail = `console.error('Error: no way to ' + process.env.DB + ' with ' + process.argv.slice(1)); process.exit(1)`;
   const program = entry({
