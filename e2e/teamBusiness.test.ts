@@ -279,7 +279,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await marks.nth(1).waitFor();
   await press(page, 'Green tents');
   await page.getByText('A colleague has written in “title”: Pink tents').waitFor();
-  await page.getByText('Save to put your values in the place of the colleague’s').waitFor();
+  await page.getByText('Save to replace the colleague’s values with yours').waitFor();
   await saveRow(page);
   await waitUntil(async () => (await ben.offers())['Green tents']?.amount === 3);
   await marks.nth(1).waitFor({ state: 'detached' });

@@ -23,7 +23,7 @@ export default {
       delete: 'Delete',
       deleteConfirm:
         'Delete Mini App "{title}"? Its workflow copies will be deleted too, and run history cannot be recovered.',
-      dataStays: 'Its data stays in its folder: whoever installs the app again can go on with it.',
+      dataStays: 'Its data is kept: if you install the app again, you can go on with it.',
       schedulePaused: 'Schedule paused · click to resume',
       scheduleRunning: 'Schedule active · click to pause',
       selectPlaceholder: 'Please select',
@@ -55,12 +55,13 @@ export default {
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
     container: {
-      outdated: 'The app has changed. What you have typed stays here until you load the page anew.',
+      outdated:
+        'The app has changed. Reload the page to use the new version; what you have typed there stays until then.',
       blank: 'There is nothing to see on the page: no text, field, picture or drawing',
       scriptMissing: 'The script {name} could not be loaded',
       importMissing: 'A script in the page, or one that it imports, could not be loaded',
       tookKeyboard:
-        'The page of this app keeps taking the keyboard away from what you write. It is hidden until you want to use it.',
+        'The page of this app keeps taking the keyboard away while you type elsewhere. It stays hidden until you want to use it.',
       goOn: 'Show the page',
       pageLeft:
         "The page of this app led to another website. That wasn't opened: in the place of the page, it could have done all that this app may do.",

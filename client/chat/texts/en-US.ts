@@ -155,7 +155,7 @@ export default {
       job: 'Stop the job “{name}”?',
       trigger: 'Stop what the trigger “{name}” has begun?',
       business: 'Stop the work for the business: {name}?',
-      text: 'The agent is working on it, and not on a message of yours.',
+      text: 'The agent is working on this, not on your message.',
       confirm: 'Stop',
     },
     message: {

@@ -155,7 +155,7 @@ export default {
       job: '停止工作「{name}」？',
       trigger: '停止触发器「{name}」引起的执行？',
       business: '停止这项业务执行：{name}？',
-      text: 'Agent 正在处理它，而不是您的消息。',
+      text: 'Agent 正在处理它，而不是你的消息。',
       confirm: '停止',
     },
     message: {

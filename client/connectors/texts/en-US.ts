@@ -83,11 +83,11 @@ export default {
       logout: {
         title: 'Remove local authorization and disable this connector?',
         weixin:
-          'Whoever waits for an answer now hears that there is none. Messages, and what agents remember of each chat, are kept.',
+          'People who are waiting for an answer are told that none can come for now. Messages, and what agents remember of each chat, are kept.',
         wecom:
-          'Messages without an answer, what agents remember of each chat, and which agent a chat talks to are deleted. Apps or bots already created on the platform are not deleted.',
+          'This deletes the messages that have no answer yet, what agents remember of each chat, and which agent each chat talks to. Apps or bots already created on the platform are not deleted.',
         feishu:
-          'Messages without an answer and what agents remember of each chat are deleted. Apps or bots already created on the platform are not deleted.',
+          'This deletes the messages that have no answer yet and what agents remember of each chat. Apps or bots already created on the platform are not deleted.',
       },
       retry: {
         title: 'The outcome is uncertain.',

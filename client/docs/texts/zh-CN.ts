@@ -81,7 +81,7 @@ export default {
     },
     toast: {
       saveFailed: '保存失败：{message}',
-      contested: '其他人修改了「{title}」中您正在编辑的段落。两个版本均已保留，您的在上，对方的在下。',
+      contested: '其他人修改了「{title}」中你正在编辑的段落。两个版本均已保留，你的在上，对方的在下。',
       titleRequired: '请输入文档标题',
       createSuccess: '文档创建成功',
       createFailed: '创建失败：{message}',

@@ -150,9 +150,9 @@ export default {
     deleteDraft: '删除草稿',
     deleteDraftConfirm: '确定删除这封草稿吗？',
     draftChanged: '这封草稿刚被修改，请重新查看后再发送。',
-    draftContested: '其他人修改了这封草稿中您正在编辑的内容。该处保留了您的文字，其余修改均已合并。',
+    draftContested: '其他人修改了这封草稿中你正在编辑的内容。该处保留了你的文字，其余修改均已合并。',
     draftFate: { sent: '这封邮件已经发送', deleted: '这封草稿已在别处删除' },
-    draftGone: '这封草稿已被发送或删除。您的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
+    draftGone: '这封草稿已被发送或删除。你的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
 
     outboxTitle: '发送记录',
     outboxHint: '查看真实发送状态，处理失败或需要人工核对的结果。',

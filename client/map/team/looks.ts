@@ -27,5 +27,5 @@ export function syncLook({ accessState, isLoginExpired, syncStatus, conflicts = 
             : 'synced';
   const count = state === 'conflict' ? conflicts : pending;
   const text = t(`mapSharing.sync.${isLoginExpired ? 'loginExpired' : state}`, { count });
-  return { state, text, dot: DOTS[state] } as const;
+  return { state, text, dot: isLoginExpired ? 'dot--warn' : DOTS[state] } as const;
 }

@@ -106,8 +106,7 @@ export default {
       agentSaved: 'Agent saved',
       saveFailed: 'Save failed: {msg}',
       confirmDeleteAgent: 'Delete this Agent?',
-      wordsStay:
-        '{name}\n\nWhat was said stays in the history of messages, which System Health → Live Logs shows.',
+      wordsStay: '{name}\n\nWhat was said is kept. You can read it under System → System Health → Live Logs.',
       agentDeleted: 'Agent deleted',
       deleteFailed: 'Delete failed: {msg}',
       fillCrewName: 'Please fill in the crew name',

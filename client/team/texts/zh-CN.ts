@@ -100,7 +100,7 @@ export default {
       agentSaved: 'Agent 已保存',
       saveFailed: '保存失败：{msg}',
       confirmDeleteAgent: '确定删除此 Agent？',
-      wordsStay: '{name}\n\n说过的话会保留在消息历史中，可在「系统健康 → 实时日志」中查看。',
+      wordsStay: '{name}\n\n聊天记录会保留，可在「系统设置 → 系统健康 → 实时日志」中查看。',
       agentDeleted: 'Agent 已删除',
       deleteFailed: '删除失败：{msg}',
       fillCrewName: '请填写项目组名称',

@@ -68,7 +68,7 @@ export default {
   fieldRequired: '「{name}」为必填项',
   rowGone: '这一行已被删除。',
   batchRefused: '已迁移 {n} 行；{refused} 行被拒绝，因为其他成员刚刚修改过。',
-  colleagueFaster: '其他成员刚刚修改了同一内容，你在那里写的值没有保存。',
+  colleagueFaster: '其他成员刚刚修改了同一字段，你填写的值没有保存。',
   colleagueWrote: '其他成员在「{field}」中写了：{value}',
   othersWrote: '「{field}」现在是：{value}',
   notTaken: '公司没有接受这项更改，本次没有保存。',
