@@ -18,7 +18,7 @@ export function usePageKeyboard(area: Ref<HTMLElement | null>, onUsed = () => {}
   const state = ref<'there' | 'barred' | 'gone'>('there');
 
   async function isUsers({ frame, from, isTab, isReturn, isWriting }: Entry): Promise<boolean> {
-    const isSeen = frame.checkVisibility({ visibilityProperty: true });
+    const isSeen = frame.checkVisibility({ visibilityProperty: true, opacityProperty: true });
     const wasWriting = isField(from);
     const mayBeUser = isSeen && !(wasWriting && (isReturn || isWriting));
     const isUser = isSeen && (isTab || (mayBeUser && (await isUserIn(frame as HTMLIFrameElement))));
