@@ -194,6 +194,7 @@ test('what a user would notice at once keeps a page from being ready, and not fr
   const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/site/index.html', renderer: 'iframe' };
   const { id } = await read('POST ', { title: 'Budget', ui: { type: 'composed' } });
   write(id, 'ui-vendor/site/broken.js', 'document.querySelector("p").onclik();');
+  write(id, 'ui-vendor/site/later.js', 'addEventListener("load", () => onclik())');
   const page404 = '/ui-vendor/site/gone.js';
   const faults: [string, string | null][] = [
     ['<p>Sums</p><img src="gone.png"><script>console.error("no error")</script>', null],
@@ -201,6 +202,9 @@ test('what a user would notice at once keeps a page from being ready, and not fr
     ['<p>Sums</p><script src="broken.js"></script>', 'broken.js'],
     ['<p>Sums</p><script>setTimeout(() => Promise.reject(new Error("no rent")), 50)</script>', 'no rent'],
     ['<div id="app"></div><style>#app { color: red }</style>', 'nothing to see'],
+    ['<p></p><script>requestAnimationFrame(() => document.querySelector("p").append("Sums"))</script>', null],
+    ['<p>Sums</p><script src="later.js"></script>', 'later.js'],
+    ['<p>Sums</p><script type="module">await fetch("rent.json")</script>', 'fetch rent.json'],
   ];
   for (const [html, fault] of faults) {
     write(id, ui.entry, `<script src="/vnxapp-sdk.js"></script>${html}`);

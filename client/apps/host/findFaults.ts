@@ -24,6 +24,7 @@ export async function findFaults(inspect: () => Promise<PageFault[]>): Promise<s
 /** Pages may say whatever they like. */
 function inWords(fault: PageFault): string {
   if (fault?.type === 'blank') return t('apps.container.blank');
+  if (fault?.type === 'refused') return t('apps.container.fetchRefused', { address: String(fault.address) });
   const name = String(fault?.script || '');
   if (fault?.type === 'missing') {
     return name ? t('apps.container.scriptMissing', { name }) : t('apps.container.importMissing');

@@ -58,6 +58,7 @@ export default {
       outdated:
         'The app has changed. Reload the page to use the new version; what you have typed there stays until then.',
       blank: 'There is nothing to see on the page: no text, field, picture or drawing',
+      fetchRefused: 'The app may not fetch {address}: that needs the permission "network"',
       scriptMissing: 'The script {name} could not be loaded',
       importMissing: 'A script in the page, or one that it imports, could not be loaded',
       tookKeyboard:

@@ -55,6 +55,7 @@ export default {
     container: {
       outdated: '应用已更新，重新加载页面后生效。页面中已填写的内容会一直保留到重新加载。',
       blank: '页面上什么都没有：没有文字、输入框、图片或图形',
+      fetchRefused: '应用不能请求 {address}：需要联网权限（network）',
       scriptMissing: '脚本 {name} 加载失败',
       importMissing: '页面内的脚本或它引入的脚本加载失败',
       tookKeyboard: '这个应用的页面不断抢占键盘，影响你在别处输入，已先隐藏。',

@@ -83,6 +83,8 @@ export type PageFault =
   | { type: 'missing'; script: string }
   /** Nobody has caught it. */
   | { type: 'error'; message: string; script: string | null }
+  /** It lacks the permission to fetch anything. */
+  | { type: 'refused'; address: string }
   | { type: 'blank' };
 
 /** All of an answer so far. */
