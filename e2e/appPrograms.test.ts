@@ -258,7 +258,7 @@ test('what is typed in a page stays while its programs are changed, and reaches 
 
   await app.getByRole('textbox').fill('21');
   await save(3);
-  await page.getByText('What you have typed stays here').waitFor();
+  await page.getByText('what you have typed there is kept until then').waitFor();
   expect(await app.getByRole('textbox').inputValue()).toBe('21');
   await app.getByRole('button', { name: 'Sum' }).click();
   await app.getByText('Total 63').waitFor();

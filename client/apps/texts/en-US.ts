@@ -56,7 +56,7 @@ export default {
     },
     container: {
       outdated:
-        'The app has changed. Reload the page to use the new version; what you have typed there stays until then.',
+        'The app has changed. Reload its page to see what is new; what you have typed there is kept until then.',
       blank: 'There is nothing to see on the page: no text, field, picture or drawing',
       fetchRefused: 'The app may not fetch {address}: that needs the permission "network"',
       scriptMissing: 'The script {name} could not be loaded',

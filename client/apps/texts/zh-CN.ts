@@ -53,7 +53,7 @@ export default {
       noTextOutput: '该流程已完成（产物为外部操作，无文本输出）',
     },
     container: {
-      outdated: '应用已更新，重新加载页面后生效。页面中已填写的内容会一直保留到重新加载。',
+      outdated: '应用已更新。重新加载页面可查看最新内容；在此之前，已填写的内容会保留。',
       blank: '页面上什么都没有：没有文字、输入框、图片或图形',
       fetchRefused: '应用不能请求 {address}：需要联网权限（network）',
       scriptMissing: '脚本 {name} 加载失败',

@@ -55,6 +55,8 @@ export default {
       presetModel: 'Select model',
       presetHint:
         'Selecting a model pre-fills the full configuration; you can still edit everything before saving.',
+      localVendor: 'For a model that runs on your own computer, choose “Custom”.',
+      localAddress: 'e.g. http://127.0.0.1:11434/v1 for a model on this computer, which needs no API key',
       customHint:
         'Enter the provider prefix, model name and endpoint manually. For any OpenAI-compatible service, use the openai prefix + Base URL.',
       noModelsHint:

@@ -53,6 +53,8 @@ export default {
       customVendor: '自定义',
       presetModel: '选择模型',
       presetHint: '选择模型后会自动填好全部配置，保存前仍可逐项修改。',
+      localVendor: '在本机上运行的模型，请选择「自定义」。',
+      localAddress: '本机上的模型：例如 http://127.0.0.1:11434/v1，无需 API Key',
       customHint:
         '手动填写厂商前缀、模型名称和接口地址。任何 OpenAI 兼容服务，使用 openai 前缀加 Base URL 即可。',
       noModelsHint: '模型目录中暂时没有该厂商的模型。接口地址会自动填好，只需手动填写模型名称。',

@@ -17,7 +17,7 @@ export default {
     uncategorized: 'Uncategorized',
     empty: 'No templates',
     noCompany:
-      'No company server is set up. Templates come from there; your administrator knows whether there is one.',
+      'No company server is set up, which is where templates come from. Ask your administrator whether there is one.',
     emptyForType: 'No templates of this type',
     notFetched: 'Failed to fetch remote templates',
     fetchFailed: 'Failed to fetch remote templates: {message}',

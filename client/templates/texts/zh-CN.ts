@@ -16,7 +16,7 @@ export default {
     categoryAll: '全部',
     uncategorized: '未分类',
     empty: '暂无模板',
-    noCompany: '尚未设置企业服务器。模板来自企业服务器；是否有可用的服务器，请咨询管理员。',
+    noCompany: '模板由公司服务器提供，这里尚未设置。是否有可用的服务器，请咨询管理员。',
     emptyForType: '该类型暂无模板',
     notFetched: '获取远程模板失败',
     fetchFailed: '获取远程模板失败: {message}',
