@@ -224,16 +224,18 @@ test('days of several months are told apart, and a date that its field can’t r
   expect(await shop.page.getByLabel('Day').inputValue()).toBe('02/14/2027');
 });
 
-test('stars are clicked where they are drawn, though each hides its box in a part of its own', async () => {
+test.each([['trusted input'], ['scripts']])('stars are clicked once, where they are drawn: %s', async how => {
   const hidden = 'position: absolute; width: 1px; height: 1px; overflow: hidden; clip: rect(0 0 0 0)';
   const star = (name: string) =>
     `<div style="position: relative; cursor: pointer"><span style="${hidden}"><input type="radio" name="stars" aria-label="${name}"></span><svg width="20" height="20" style="position: relative"><path d="M0 0h20v20H0z"/></svg></div>`;
   await using shop = await openControlledPage(browser, ['1 star', '2 stars'].map(star).join(''));
-  await shop.page.evaluate(
-    "onclick = ({ target }) => { target.closest('div').querySelector('input').checked = true; }",
-  );
+  // A click on the star that has the focus takes it back.
+  await shop.page.evaluate(`onclick = ({ target }) => {
+    const box = target.closest('div').querySelector('input');
+    box.checked = document.activeElement !== box;
+  }`);
   await shop.look();
-  await shop.act('click', '2 stars');
+  expect(await click(shop, '2 stars', how)).toBe('done');
   await shop.look();
   expect(shop.find('2 stars').ticked).toBe(true);
 });

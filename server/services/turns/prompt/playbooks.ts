@@ -258,11 +258,22 @@ Example — Order → Work item → Inspection: claim the new orders, create the
   },
 ];
 
+/** What is told of tools that share their recipe with others, and may be missing. */
+const WITHOUT_TOOL: [tool: string, told: RegExp][] = [
+  // It exists only where text can be turned into vectors.
+  ['search_memory', /^- search_memory .*\n/gm],
+  // Sub-agents have none of their own, and small models no room.
+  ['spawn_agent', /(?<=^- )One bounded subtask: spawn_agent \(.*?\)\. |^- .*\b[Ss]ub-agents? .*\n/gm],
+];
+
 /** The recipes for the tools of a turn, after the rules that always hold. */
 export function buildCapabilityPlaybooks(toolNames: readonly string[] = []): string {
   const available = new Set(toolNames);
   const fitting = CAPABILITY_PLAYBOOKS.filter(({ anyOf }) => anyOf.some(name => available.has(name)));
   const text = [CORE, ...fitting.map(playbook => playbook.text)].join('\n');
-  // It exists only where text can be turned into vectors, and web search shares its recipe.
-  return available.has('search_memory') ? text : text.replace(/^- search_memory .*\n/m, '');
+  return WITHOUT_TOOL.reduce(
+    (text, [tool, told]) =>
+      toolNames.length === 0 || available.has(tool) ? text : text.replaceAll(told, ''),
+    text,
+  );
 }

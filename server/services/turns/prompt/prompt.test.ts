@@ -77,6 +77,7 @@ test('gives each recipe once, in its own order', () => {
 test('names the search in memories to those who have it', () => {
   expect(buildCapabilityPlaybooks(['web_search'])).not.toContain('search_memory');
   expect(buildCapabilityPlaybooks(['web_search', 'search_memory'])).toContain('\n- search_memory returns');
+  expect(buildCapabilityPlaybooks(['notify_user'])).not.toMatch(/spawn_agent|sub-agent/i);
 });
 
 test('knows a crew member whose file is gone by its name', () => {

@@ -96,7 +96,9 @@
     for (const at of under) press('mouseenter', false, at);
     for (const name of ['pointermove', 'mousemove']) press(name);
     press('pointerdown', true);
-    if (press('mousedown', true)) element.focus({ preventScroll: true });
+    // What is only drawn for a field gives it no focus: some pages would take the click for a second one.
+    const isOn = page.isWithin(element, meant);
+    if (press('mousedown', true) && isOn) element.focus({ preventScroll: true });
     for (const name of ['pointerup', 'mouseup', 'click']) press(name);
   };
   /** A key that a script presses does nothing by itself: this does what the page would have done. */
