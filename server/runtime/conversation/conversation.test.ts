@@ -151,12 +151,16 @@ describe('a long chat in a small window', () => {
 
   it('hands on what an old summary tells when that leaves the requests, though no review has found it', async () => {
     for (let n = 1; n <= 12; n++) {
-      const { requests } = await chat(n === 1 ? 'The vault opens with swordfish.' : 'Go on.', request =>
-        kindOf(request) === 'summary' && JSON.stringify(request.messages).includes('swordfish')
-          ? 'The vault: swordfish.'
-          : model(() => longText('answer'))(request),
-      );
-      expect(JSON.stringify(requests.at(-1)!.messages)).toContain('swordfish');
+      const { requests } = await chat(n === 1 ? 'The vault opens with swordfish.' : 'Go on.', request => {
+        const text = JSON.stringify(request.messages);
+        const [source] = /\[[\w-]{36}\]/.exec(text) ?? [];
+        return kindOf(request) === 'summary' && text.includes('swordfish')
+          ? `The vault: swordfish ${source}.`
+          : model(() => longText('answer'))(request);
+      });
+      // In a small window, it isn't told where that was said.
+      if (listSummaries(scope, 1).length > 0)
+        expect(JSON.stringify(requests.at(-1)!.messages)).toContain('The vault: swordfish.');
     }
     expect(listSummaries(scope, 9).length).toBeGreaterThan(2);
   });

@@ -3,7 +3,7 @@ import type { WireMessage } from '../../llm/types.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
 import { fittingRecord, keepEnd } from '../../window/cut.ts';
-import { getCheckpoint, type StoredEvent } from '../store/index.ts';
+import { getCheckpoint, getEvent, type StoredEvent } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import { lastWords, latestUserEvent, openToolExchange, storedEvents } from './range.ts';
 import { listEarlierSummaries, workingView } from './workingView.ts';
@@ -86,14 +86,16 @@ function fitAnswer(event: StoredEvent, contextLimit: number): StoredEvent {
 function describeActiveContext(scope: ConversationScope, contextLimit: number): SessionEvent {
   const { durable, currentSegment, ...others } = workingView(scope, contextLimit);
   const { historyDirectory, ...work } = fittingRecord(others, Math.floor(contextLimit * VIEW_SHARE));
+  const hasRoom = contextLimit >= ROOM_FOR_IDS;
+  const shown = (summary: string) => (hasRoom ? summary : withoutSources(scope, summary));
   const view = {
     ...work,
     durable,
-    currentSegment,
+    currentSegment: currentSegment && { ...currentSegment, summary: shown(currentSegment.summary ?? '') },
     historyDirectory,
-    earlierSummaries: listEarlierSummaries(scope, contextLimit),
+    earlierSummaries: listEarlierSummaries(scope, contextLimit).map(shown),
   };
-  const leftOut = contextLimit < ROOM_FOR_IDS ? [OF_REVIEWS, ...IDS] : [OF_REVIEWS];
+  const leftOut = hasRoom ? [OF_REVIEWS] : [OF_REVIEWS, ...IDS];
   const json = JSON.stringify(view, (key, value) => (leftOut.includes(key) ? undefined : value));
   return {
     type: 'system/message',
@@ -102,3 +104,7 @@ function describeActiveContext(scope: ConversationScope, contextLimit: number): 
     timestamp: currentSegment?.createdAt ?? '',
   };
 }
+
+/** Behind each fact, summaries name the event that tells it. */
+const withoutSources = (scope: ConversationScope, summary: string): string =>
+  summary.replace(/ ?\[([\da-f]{8}-[\da-f-]{27})\]/g, (source, id) => (getEvent(scope, id) ? '' : source));
