@@ -40,7 +40,9 @@ async function send(unsent: UnsentText): Promise<void> {
 async function store({ docId, window, read }: UnsentText): Promise<void> {
   const text = read()!;
   const { title, content: theirs, lastSave } = await api.getDoc(docId, window);
-  const merged = mergeTexts({ base: baseOf(text, lastSave), mine: text.content, theirs }, 'both');
+  // Earlier releases have kept what was sent last without a number: it is known by its text.
+  const base = (text.sent as unknown) === theirs ? theirs : baseOf(text, lastSave);
+  const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
   if (merged.text === theirs) return;
   const replaces = textVersion(theirs);
   await api.updateDoc(docId, { content: merged.text, replaces, window, save: text.save });
