@@ -46,6 +46,8 @@ export interface WishEnding {
   reason?: string;
   /** and what had been written of the answer, where the conversation doesn't hold it. */
   said?: string;
+  /** Cut off in the middle: earlier releases have not noted when the turn of a message began. */
+  isBegun?: true;
 }
 
 export interface AssistantMessage {

@@ -29,7 +29,7 @@ export function restoreConversations(cutReplies: RunningReply[]): void {
     const question = reply.crewId ? null : findQuestion(reply.taskId);
     if (!question) continue;
     rememberCutReply(reply);
-    noteEnding(question, cutOff);
+    noteEnding(question, { ...cutOff, ...(reply.segments.length > 0 && { isBegun: true }) });
   }
   for (const { agentId, eventId } of listWaiting()) {
     enterWaiting(agentId, eventId);

@@ -27,6 +27,7 @@ let queue: typeof import('../queue.ts');
 let chat: typeof import('../../chat/index.ts');
 let log: typeof import('../../../models/messageLog.ts');
 let queryRun: typeof import('../../../models/db.ts').queryRun;
+let saveRunningReply: typeof import('../../../models/runningReplies.ts').saveRunningReply;
 let runningRepliesOf: typeof import('../index.ts').runningRepliesOf;
 /** Nobody else has spoken to it. */
 let agent: string;
@@ -45,6 +46,7 @@ beforeAll(async () => {
   queue = await import('../queue.ts');
   chat = await import('../../chat/index.ts');
   log = await import('../../../models/messageLog.ts');
+  ({ saveRunningReply } = await import('../../../models/runningReplies.ts'));
   ({ runningRepliesOf } = await import('../index.ts'));
 });
 afterAll(() => model?.close());
@@ -288,6 +290,16 @@ test('a message that has waited knows of what the agent has said meanwhile, and 
 const card = (type: string, content: string) => ({
   ...{ id: crypto.randomUUID(), type, from: type === 'hook' ? 'hook' : 'r-ben', to: agent, content },
   timestamp: new Date().toISOString(),
+});
+
+test('an answer in whose middle an earlier version was killed had begun', async () => {
+  const taskId = (await write('Old wish')).taskId!;
+  await isIdle();
+  queryRun(`UPDATE runtime_context_events SET payload_json = '{}' WHERE agent_id = ?`, [agent]);
+  const segments = [{ type: 'text' as const, text: 'Half of it', stale: false }];
+  saveRunningReply({ taskId, agentId: agent, crewId: null, startedAt: new Date().toISOString(), segments });
+  chat.reconcileChats();
+  expect(await ask('Go on')).toContain('Your answer to "Old wish" was cut off, as the program ended');
 });
 
 test('what an earlier version has told is not told again', async () => {

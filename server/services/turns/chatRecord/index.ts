@@ -46,7 +46,7 @@ const FAULTS = {
 function readEnding({ text, ending, chatRow }: Wish): Entry | [] {
   if (!ending || ending.type === 'stopped') return [];
   const { type, at, reason, said } = ending;
-  const isBegun = chatRow !== null || type !== 'cut-off';
+  const isBegun = chatRow !== null || ending.isBegun || type !== 'cut-off';
   const head = isBegun
     ? `Your answer to ${inQuotes(text)} ${FAULTS[type]}`
     : `The program ended before you could answer ${inQuotes(text)}`;
