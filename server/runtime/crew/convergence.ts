@@ -1,5 +1,4 @@
 import { STEPS_STAND_ALONE } from '../../shared/rules/messages/planning.ts';
-import { oneLine } from '../../shared/rules/text/oneLine.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { buildTranscript, speak } from './discussion.ts';
 import { runMemberTurn } from './memberTurn.ts';
@@ -44,7 +43,7 @@ export function runConvergence(
 ): Promise<MemberAnswer> {
   const { crew, roster, sessionId } = options;
   const manager = managerOf(roster);
-  const names = roster.map(({ name }) => oneLine(name, 80)).join('、');
+  const names = roster.map(({ name }) => name).join('、');
   const ask = (instruction: string) =>
     runMemberTurn(ctx, options, {
       member: manager,

@@ -1,4 +1,3 @@
-import { oneLine } from '../../shared/rules/text/oneLine.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { runMemberTurn } from './memberTurn.ts';
 import type { Participant } from './speakingRules.ts';
@@ -57,7 +56,7 @@ export function buildTranscript(ctx: RuntimeContext, sessionId: string): string[
   return ctx.sessions.events(sessionId).flatMap(event => {
     if (event.type === 'user/message') return `用户: ${event.content}`;
     if (event.type === 'assistant/message' && event.content) {
-      return `${oneLine(event.agentName || '成员', 80)}: ${event.content}`;
+      return `${event.agentName || '成员'}: ${event.content}`;
     }
     return [];
   });

@@ -1,6 +1,9 @@
 import type { CrewDefinition, PersonaText } from '../../shared/records/runtime.ts';
+import { oneLine } from '../../shared/rules/text/oneLine.ts';
 import { formerAgentNames, parseAgentMd } from '../../storage/personas/index.ts';
 import type { CrewRosterEntry } from './types.ts';
+
+const LONGEST_NAME = 80;
 
 /** The members in the order in which they speak. */
 export function buildRoster({
@@ -21,9 +24,9 @@ export function buildRoster({
   });
 }
 
-/** What the others call a member, also one who was deleted. */
+/** What the others call a member, also one who was deleted: no name can pass for what somebody else has said. */
 export function memberName(agentId: string, persona = parseAgentMd(agentId)): string {
-  return textOf(persona?.name) || formerAgentNames()[agentId] || agentId;
+  return oneLine(textOf(persona?.name) || formerAgentNames()[agentId] || agentId, LONGEST_NAME);
 }
 
 /** Who leads; the first member where nobody was chosen. */

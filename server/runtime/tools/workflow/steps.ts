@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
+import { oneLine } from '../../../shared/rules/text/oneLine.ts';
 import { listPlandecks } from '../../../storage/plandecks/index.ts';
 import { apiCall } from '../apiCall.ts';
 import { textOf } from '../definition.ts';
@@ -30,7 +31,7 @@ export async function agentFinder(): Promise<(given: unknown) => string> {
       agents.find(({ id }) => isSameAgent(id, reference)) ??
       agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
     if (reference && !known) {
-      const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
+      const ids = agents.map(({ id, name }) => `${bare(id)} (${oneLine(textOf(name), 80)})`);
       throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
     }
     // Those of outside frameworks are known with the name of theirs alone.
