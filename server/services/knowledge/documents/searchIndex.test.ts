@@ -87,6 +87,20 @@ test('follows documents that are moved, changed and deleted', async () => {
   expect(await paths()).toEqual([`kb:wares/${coffee}`]);
 });
 
+test('finds the words of a document that an earlier release has misread', async () => {
+  const gbk = Buffer.from(
+    'baecc9abcbaebaf8b5c4bcdbb8f1cac7d2bbb0d9d4aaa3acc7ebbfb4b5dab6fed2b3b5c4b1edb8f1a1a3',
+    'hex',
+  );
+  writeFileSync(join(findDocument(coffee)!.dir, 'README.md'), gbk);
+  await reindexDoc(coffee, gbk.toString());
+  expect(await searchKbScoped(coffee, '红色水壶', 1)).not.toMatchObject([{ method: 'keyword' }]);
+  await backfillKbIndex();
+  expect((await searchKbScoped(coffee, '红色水壶', 1))[0]?.text).toBe(
+    '红色水壶的价格是一百元，请看第二页的表格。',
+  );
+});
+
 test('keeps what the latest of several runs has found', async () => {
   const texts = Array.from({ length: 5 }, (_, i) => `Version ${i} of a text that is saved again and again.`);
   await Promise.all(texts.map(text => reindexDoc(coffee, text)));

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { canEmbed } from '../../../runtime/embeddings/index.ts';
 import { KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
 import { makeTextChunks } from '../textChunks.ts';
-import { findDocument, listDocDirs, readContent } from './files.ts';
+import { type DocDir, findDocument, listDocDirs, readContent } from './files.ts';
 import { logicalPath } from './folderPath.ts';
 
 /** Documents of earlier releases may have other names; they are found by reading them. */
@@ -75,17 +75,21 @@ export async function backfillKbIndex(): Promise<void> {
   const docs = listDocDirs();
   if (docs.length === 0) return;
   const states = await vectorStore.entryStates(KB_LIBRARY_ID);
+  const unreadable = new Set(await vectorStore.unreadableEntries(KB_LIBRARY_ID));
+  // Earlier releases have taken whatever other programs had written for UTF-8.
+  const isMisread = (doc: DocDir) => unreadable.has(doc.id) && !readContent(doc).includes('\uFFFD');
   let indexed = 0;
-  for (const { id, changedAt, ...doc } of docs) {
+  for (const doc of docs) {
+    const { id, changedAt } = doc;
     const state = states.get(id);
     const isCurrent =
       state?.indexedAt &&
       changedAt.toISOString() <= state.indexedAt &&
       // Without the models nothing better could come of it.
       (!canEmbed() || (state.stale === 0 && state.holes === 0));
-    if (isCurrent) continue;
     try {
-      await reindexDoc(id, readContent({ id, changedAt, ...doc }));
+      if (isCurrent && !isMisread(doc)) continue;
+      await reindexDoc(id, readContent(doc));
       indexed++;
     } catch (error) {
       console.warn(`[KbEngine] 补索引失败 ${id}: ${(error as Error).message}`);

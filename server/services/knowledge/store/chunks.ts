@@ -153,6 +153,12 @@ export function countByLibrary(db: Database, libraryId: string): number {
   return db.prepare('SELECT count(*) FROM chunks WHERE library_id = ?').pluck().get(libraryId) as number;
 }
 
+/** Documents and files in whose text some bytes meant no character. */
+export function unreadableEntries(db: Database, libraryId: string): string[] {
+  const sql = 'SELECT DISTINCT entry_id FROM chunks WHERE library_id = ? AND instr(text, char(0xfffd))';
+  return db.prepare(sql).pluck().all(libraryId) as string[];
+}
+
 /** What is stored of each document or file that has chunks, by its id; of one library, or of all. */
 export function entryStates(db: Database, libraryId: string | null = null): Map<string, EntryState> {
   const rows = db

@@ -12,6 +12,7 @@ import {
   entryStates,
   exchangeChunks,
   replaceChunks,
+  unreadableEntries,
   updateSourcePath,
   updateSourcePathPrefix,
 } from './chunks.ts';
@@ -52,6 +53,7 @@ const operations = {
   updateSourcePathPrefix,
   countByLibrary,
   entryStates,
+  unreadableEntries,
   searchChunks,
   searchChunksScoped,
   getAdjacentChunkTexts,
