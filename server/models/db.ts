@@ -18,6 +18,8 @@ export function initDb(file = DB_FILE): void {
   const db = new Database(file);
   try {
     db.pragma('journal_mode = WAL');
+    // What is deleted can't be read in the file any more.
+    db.pragma('secure_delete = ON');
     addTextFunctions(db);
     db.transaction(() => applySchema(db)).immediate();
   } catch (error) {

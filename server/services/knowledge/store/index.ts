@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { DATA_DIR, programFile } from '../../../config.ts';
@@ -34,6 +35,8 @@ const thread = runElsewhere<VectorStore>(() => {
 export const vectorStore = thread.functions;
 
 export async function closeVectorStore(): Promise<void> {
+  // What a killed backend has deleted stands beside the file until somebody opens and closes it.
+  if (existsSync(`${DB_PATH}-wal`)) await vectorStore.countByLibrary(KB_LIBRARY_ID).catch(() => {});
   if (isForgetting) await vectorStore.forgetWords(FORGET_AT_END_MS).catch(() => {});
   await thread.end();
 }
