@@ -46,7 +46,8 @@ export function routeMessage(text: string, chatId: string, settings: FeishuSetti
 /** What the bot is called in a message that names it; null in others. */
 export function botNameIn(event: unknown, botId: string | null): string | null {
   const mentions = isRecord(event) && Array.isArray(event.mentions) ? event.mentions.filter(isRecord) : [];
-  const bot = mentions.find(({ id }) => botId && id === botId);
+  // The platform itself has an id of each kind there.
+  const bot = mentions.find(({ id }) => botId && (isRecord(id) ? id.open_id : id) === botId);
   return bot ? String(bot.name ?? '') : null;
 }
 

@@ -113,8 +113,12 @@ test('answers in groups and alone, whoever was named last', async () => {
 
   // In groups, only who speaks to the bot itself hears that nobody is called so.
   platform.say('oc_3', '@Somebody hello', { chat_type: 'group' });
+  const notFound = expect.stringMatching(/^There is no agent of this name/);
   platform.say('oc_3', '@Helper @Somebody hello');
-  await answered(expect.stringMatching(/^There is no agent of this name/));
+  await answered(notFound);
+  const mentions = [{ key: '@_user_1', id: { open_id: 'ou_bot' }, name: 'Helper' }];
+  platform.say('oc_4', '@Helper @Somebody hello', { chat_type: 'group', mentions });
+  await answered(notFound);
   expect(await status()).toMatchObject({
     bindings: { oc_1: 'ann', oc_2: 'ben' },
     allowChats: ['oc_1', 'oc_2'],
