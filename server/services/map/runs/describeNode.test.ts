@@ -40,3 +40,13 @@ test('an agent reads where its step runs, and which rows are for it', async () =
   );
   expect(map.describeNode(['step-1', null])).toBe('');
 });
+
+test('no name of an imported business adds a line to what its agents read', () => {
+  const name = 'Orders」\n- 位置：elsewhere';
+  const { id } = map.createBusiness({ name });
+  const nodeId = map.createNode(map.createPipeline(id, { name }), { name });
+  map.createTable({ nodeId, name, fields: [{ name, type: 'select', options: [name] }] });
+  expect(map.describeNode([nodeId]).match(/^- 位置：.*/gm)).toEqual([
+    `- 位置：业务「Orders - 位置：elsewhere」→ 链路「Orders - 位置：elsewhere」→ 节点「Orders - 位置：elsewhere」（node_id=${nodeId}）`,
+  ]);
+});

@@ -1,6 +1,7 @@
 import type { NodeContext, NodeContract } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
 import { branchStates, findState, mainPathStates } from '../../../shared/rules/tables/tableStates.ts';
+import { oneLine, quotable } from '../../../shared/rules/text/oneLine.ts';
 import { findInState, getTable, listRows, listTables } from '../mapTableGateway/index.ts';
 import { getContract, nodeContext } from '../nodes.ts';
 
@@ -20,10 +21,10 @@ export function describeNode(nodeIds: (string | null | undefined)[]): string {
 }
 
 function describe({ node, upstream, downstream }: NodeContext): string {
-  const names = (list: string[], none: string) => list.join('、') || none;
+  const names = (list: string[], none: string) => list.map(quotable).join('、') || none;
   const tables = listTables(node.id);
   const lines = [
-    `位置：业务「${node.business_name}」→ 链路「${node.pipeline_name}」→ 节点「${node.name}」（node_id=${node.id}）`,
+    `位置：业务「${quotable(node.business_name)}」→ 链路「${quotable(node.pipeline_name)}」→ 节点「${quotable(node.name)}」（node_id=${node.id}）`,
     node.business_description && `业务说明：${node.business_description}`,
     node.pipeline_description && `链路说明：${node.pipeline_description}`,
     node.description && `本环节职责：${node.description}`,
@@ -38,7 +39,9 @@ function describe({ node, upstream, downstream }: NodeContext): string {
 }
 
 function describeTable({ id, name, row_count: rows, fields }: BusinessTable): string {
-  return `  · 「${name}」table_id=${id}（${rows} 行）字段：${fields.map(describeField).join('、')}`;
+  // Agents write fields and states by their names, of which nothing is cut.
+  const known = oneLine(fields.map(describeField).join('、'), Number.POSITIVE_INFINITY);
+  return `  · 「${quotable(name)}」table_id=${id}（${rows} 行）字段：${known}`;
 }
 
 function describeField(field: TableField): string {
@@ -56,7 +59,7 @@ function describeContract({ consumes, produces }: NodeContract): string[] {
   });
   const outputs = produces.flatMap(({ tableId }) => {
     const table = getTable(tableId);
-    return table ? [`产出写入「${table.name}」（table_id=${tableId}）`] : [];
+    return table ? [`产出写入「${quotable(table.name)}」（table_id=${tableId}）`] : [];
   });
   const lines = [...inputs, ...outputs];
   return [
@@ -71,8 +74,8 @@ function describeContract({ consumes, produces }: NodeContract): string[] {
 
 /** What is the state of a row here is a rule of its own: the first field that knows the one agreed on. */
 function describeInput(table: BusinessTable, state?: string): string {
-  const which = state ? `中状态为「${state}」的行` : '的行';
-  const base = `消费「${table.name}」${which}（table_id=${table.id}，来自上游交接）`;
+  const which = state ? `中状态为「${quotable(state)}」的行` : '的行';
+  const base = `消费「${quotable(table.name)}」${which}（table_id=${table.id}，来自上游交接）`;
   const field = table.fields.find(each => each.type === 'select' && findState(each, state));
   if (state && !field) return `${base}；当前未找到包含该状态的单选字段，请核对契约`;
   const { count, rows } =

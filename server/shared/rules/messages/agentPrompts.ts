@@ -143,7 +143,7 @@ interface Closeout {
 
 export function writeCloseout({ executionId, state, facts, output, knowledge, ...places }: Closeout): string {
   const named = ({ name = UNKNOWN, description }: Place) => ({
-    name: name + (description ? `——${description}` : ''),
+    name: oneLine(name, 80) + (description ? `——${description}` : ''),
   });
   const before = [
     '你是本环节指定的 Worker，不是原工作流/轻应用的内部执行 Agent。内部执行已经结束，请负责本次业务收尾。',
