@@ -1,6 +1,6 @@
 import { translate as t } from '../../shared/i18n.ts';
 import type { ChatMessage } from '../store/records.ts';
-import { toolTitle } from './toolTexts.ts';
+import { toolHeading, toolTitle } from './toolTexts.ts';
 
 /** What the agent is doing right now; empty when the timeline already says it. */
 export function describeActivity(message: ChatMessage, name: string): string {
@@ -23,7 +23,7 @@ export function describeActivity(message: ChatMessage, name: string): string {
   if (last.type === 'tool') {
     const tool = toolTitle(last.name);
     if (tool === last.name) return t('chat.segments.callingTool', { tool });
-    return t('chat.segments.usingTool', { tool: tool.charAt(0).toUpperCase() + tool.slice(1) });
+    return t('chat.segments.usingTool', { tool: toolHeading(last.name) });
   }
   return t('chat.segments.replying');
 }

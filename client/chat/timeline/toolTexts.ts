@@ -10,6 +10,12 @@ export function toolTitle(name: string): string {
   return clientI18n.global.te(key) ? t(key) : name;
 }
 
+/** The same at the head of a line. */
+export function toolHeading(name: string): string {
+  const title = toolTitle(name);
+  return title === name ? name : title.charAt(0).toUpperCase() + title.slice(1);
+}
+
 /** The one argument that tells calls of a tool apart. */
 export function tellingParam(params: unknown): string {
   const values = readParams(params);

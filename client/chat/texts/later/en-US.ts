@@ -42,7 +42,7 @@ export default {
       retry: 'Retry',
       permissionSettings: 'Permission settings',
       permissionScope:
-        'For this chat browser only. Each entry shows what holds now. OS device permission is still managed by the operating system.',
+        'For this chat browser only. OS device permission is still managed by the operating system.',
       backgroundActionBlocked:
         'Page interaction is paused. Return to this Agent chat and restore its browser window before clicking or typing.',
       permissionTitle: 'Website permission request',

@@ -40,7 +40,7 @@ export default {
       backToMenu: '返回菜单',
       retry: '重试',
       permissionSettings: '权限设置',
-      permissionScope: '仅用于当前对话浏览器。每一项显示当前的设置。系统设备授权仍由操作系统管理。',
+      permissionScope: '仅用于当前对话浏览器。系统设备授权仍由操作系统管理。',
       backgroundActionBlocked: '网页交互已暂停，请返回该 Agent 的聊天并恢复浏览器窗口',
       permissionTitle: '网站请求权限',
       questionElsewhere: '「{name}」的受控浏览器正在等你决定',
