@@ -3,7 +3,7 @@ import { splitMentions } from '../../../shared/rules/messages/chatMessage.ts';
 import { oneLine } from '../../../shared/rules/text/oneLine.ts';
 
 const STORED_NAME = /[^\\/]+$/;
-const UNNAMED = /\[已上传文件: ([^\]\n]{1,4096})\](?!（)/g;
+const UNNAMED = /\[已上传文件: ((?:(?!\[已上传文件: )[^\]\n]){1,4096})\](?!（)/g;
 
 /**
  * The user's words with what their files are called: they are stored under names of the backend's own, by which nobody

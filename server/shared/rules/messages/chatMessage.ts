@@ -7,7 +7,8 @@ export const CHAT_NOTE = 'chat_note';
 /** How a message names an uploaded file, for agents that open files with their tools. */
 export const mentionFile = (path: string) => `[已上传文件: ${path}]`;
 
-const MENTION = /\s?\[已上传文件: ([^\]\n]{1,4096})\]/g;
+/** It ends where the next one begins, or a text full of beginnings would be read again for each of them. */
+const MENTION = /\s?\[已上传文件: ((?:(?!\[已上传文件: )[^\]\n]){1,4096})\]/g;
 
 /** A text without the files that it names, and their paths. */
 export function splitMentions(text: string): { text: string; paths: string[] } {
