@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
@@ -228,4 +229,26 @@ test('what an app may do changes at once, and stays as it was when that fails', 
   await dialog.getByText('Saved').waitFor();
   expect(await granted()).toMatchObject({ knowledge: false, clipboardImageRead: 'ask', media: 'deny' });
   expect(await granted()).not.toHaveProperty('agents');
+});
+
+test('a page may fetch as soon as the user has allowed it, and no longer than that', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { page, backend } = workbench;
+  const { read, write } = appCalls(() => backend);
+  const { id } = await read('POST ', { title: 'Rents', ui: { type: 'composed' } });
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html' };
+  const show = 'text => document.body.append(text)';
+  const html = `<body><script>fetch('rent.json').then(answer => answer.text()).catch(() => 'No').then(${show})</script>`;
+  write(id, ui.entry, html);
+  write(id, 'ui-vendor/rent.json', '900');
+  await read(`PUT /${id}/container`, { title: 'Rents', ui, permissions: { network: true } });
+  await openScreen(page, 'Mini Apps');
+  await page.getByRole('button', { name: 'Rents' }).click();
+  await shownApp(page).getByText('900').waitFor();
+  await page.getByRole('button', { name: 'App permissions' }).click();
+  const network = dialogOf(page).getByRole('checkbox').first();
+  await network.uncheck();
+  await shownApp(page).getByText('No').waitFor();
+  await network.check();
+  await shownApp(page).getByText('900').waitFor();
 });

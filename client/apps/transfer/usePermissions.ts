@@ -26,7 +26,7 @@ export function usePermissions(appId: string, onFailed: () => void) {
   }
   function take(answer: Answer): void {
     const { session } = miniApp;
-    const isOther = String(answer.granted.runtimeExternal) !== String(granted.value.runtimeExternal);
+    const isOther = reachOf(answer.granted) !== reachOf(granted.value);
     if (app.value) app.value.granted = answer.granted;
     // Its page may have said that it isn't allowed yet.
     if (app.value && session && isOther) session.programsRevision += 1;
@@ -79,3 +79,7 @@ export function usePermissions(appId: string, onFailed: () => void) {
       save(id, mode, () => api.setAppWebPermission(appId, id, mode)),
   };
 }
+
+/** What a page can reach is settled when it loads. */
+const reachOf = ({ network, runtimeExternal }: Partial<EffectiveGrants>): string =>
+  JSON.stringify([network, runtimeExternal]);
