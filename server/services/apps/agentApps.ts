@@ -15,7 +15,7 @@ import { currentPlatform } from './declaration/index.ts';
 import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
 import { normalizeUi } from './manifest/index.ts';
-import { exportAppToFile } from './packages/index.ts';
+import { exportAppToFile, scanApp } from './packages/index.ts';
 import {
   ensureRunning,
   logAttempts,
@@ -70,7 +70,10 @@ export const agentApps: AgentApps = {
     return withAttempts ? { ...page, attempts: await logAttempts(appId, String(query.componentId)) } : page;
   },
   async exportToFile(appId) {
-    const exported = await exportAppToFile(appId);
+    // Nobody is asked about them here.
+    const { sensitive } = await scanApp(appId);
+    const stripped = sensitive.map(({ value, kind }) => ({ value, kind, action: 'strip' }));
+    const exported = await exportAppToFile(appId, undefined, { sensitive: stripped });
     const { ready, verification } = exported;
     const { platforms, applicable: runtimeIncluded } = status(publishedApp(appId));
     const reason = ready ? null : (verification.reason ?? t('appVerification.notDelivered'));

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
@@ -7,6 +7,7 @@ import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
 import { programs } from '../../../services/apps/index.ts';
+import { extractZip } from '../../../shared/archives/index.ts';
 import { writeAgentMd } from '../../../storage/personas/index.ts';
 
 vi.hoisted(() => {
@@ -234,6 +235,16 @@ test('failures are told in the words of the tools', async () => {
   ];
   for (const [name, args, text] of cases) expect(await call(name, args)).toContain(text);
   expect(await ask('get_vnxapp', { app_id: id })).toMatchObject({ title: 'Words' });
+});
+
+test('an agent exports no passwords, as nobody is asked about them', async () => {
+  const steps_json = STEPS.replace('Add up', 'password: hunter2-of-the-shop');
+  const { id } = await ask('create_vnxapp', { title: 'Passwords', steps_json });
+  const { filePath } = await ask('export_vnxapp', { app_id: id });
+  const folder = join(workspace, 'exported');
+  await extractZip(filePath, folder);
+  const [name] = readdirSync(join(folder, 'workflows'));
+  expect(readFileSync(join(folder, 'workflows', name!), 'utf8')).toContain('password: {{SECRET_1}}');
 });
 
 test('who may run no scripts brings no programs', async () => {

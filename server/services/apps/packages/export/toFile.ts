@@ -14,10 +14,14 @@ export interface ExportedFile extends Delivery {
 export const EXPORTS_DIR = join(DATA_DIR, 'exports', 'apps');
 
 /** The same as a file. */
-export async function exportAppToFile(appId: string, folder = EXPORTS_DIR): Promise<ExportedFile> {
+export async function exportAppToFile(
+  appId: string,
+  folder = EXPORTS_DIR,
+  decisions: object = {},
+): Promise<ExportedFile> {
   const { appMeta, title } = existingJob(appId);
   await mkdir(folder, { recursive: true });
-  const { archive, ready, verification } = await exportApp(appId);
+  const { archive, ready, verification } = await exportApp(appId, decisions);
   const name = safeTitle(appMeta?.title || title || appId).slice(0, 80);
   const filePath = join(folder, `${name}-${appId}-${randomUUID()}.vnxapp`);
   try {
