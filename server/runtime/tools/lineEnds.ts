@@ -1,23 +1,33 @@
 /** With the ends of lines that models write; programs of Windows write others. */
 const plain = (text: string): string => text.replaceAll('\r\n', '\n');
 
-/** What stands around each place of a text, whichever way its lines end there. */
+/** The end of a line, or a letter with its accents and parts, which Macs write as signs of their own. */
+const LETTER = /\r\n|[\u1100-\u115f\uac00-\ud7a3][\u1160-\u11ff]+|\P{M}\p{M}+|./gsu;
+const asTyped = (text: string): string => plain(text).normalize('NFC');
+
+/** What stands around each place of a text, whichever way its lines end and its letters are written there. */
 export function splitAt(content: string, text: string): string[] {
   if (content.includes(text) && (text.includes('\r') || !content.includes('\r\n')))
     return content.split(text);
-  const wanted = plain(text);
+  const wanted = asTyped(text);
+  const letters = content.matchAll(LETTER);
   let at = 0;
   const take = (length: number) => {
     const start = at;
-    for (let left = length; left > 0; left--) at += content.startsWith('\r\n', at) ? 2 : 1;
+    for (let left = length; left > 0; ) {
+      const [letter] = letters.next().value!;
+      at += letter.length;
+      left -= asTyped(letter).length;
+    }
     return content.slice(start, at);
   };
-  return plain(content)
-    .split(wanted)
-    .map((part, index) => {
-      if (index > 0) take(wanted.length);
-      return take(part.length);
-    });
+  const before = asTyped(content).split(wanted).slice(0, -1);
+  const pieces = before.map(part => {
+    const piece = take(part.length);
+    take(wanted.length);
+    return piece;
+  });
+  return [...pieces, content.slice(at)];
 }
 
 /** What replaces a text, with the line ends that the others have, unless these are what is to change. */

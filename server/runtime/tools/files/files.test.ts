@@ -299,11 +299,15 @@ test.each([
   ['a\r\nb\r\n', 'b', 'b\nc', 'a\r\nb\r\nc\r\n'],
   ['a\r\nb\r\n', '\r\n', '\n', 'a\nb\n'],
   ['a\nb\n', 'a\r\nb', 'a\r\nc', 'a\nc\n'],
-])('edit_file finds lines whichever way they end, and keeps that: %j', async (before, old, edit, after) => {
-  const file_path = write('lines.txt', before);
-  await call('edit_file', { file_path, old_string: old, new_string: edit, replace_all: true });
-  expect(readFileSync(file_path, 'utf8')).toBe(after);
-});
+  ['Scho\u0308ne Bru\u0308cke\r\n한국 u\u0308ber', 'Brücke\n한국', 'Tür', 'Scho\u0308ne Tür u\u0308ber'],
+])(
+  'edit_file finds texts whichever way their lines and letters are written, and keeps that: %j',
+  async (before, old, edit, after) => {
+    const file_path = write('lines.txt', before);
+    await call('edit_file', { file_path, old_string: old, new_string: edit, replace_all: true });
+    expect(readFileSync(file_path, 'utf8')).toBe(after);
+  },
+);
 
 test('a file in another encoding stays as it is', async () => {
   const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a, 0x61]);
