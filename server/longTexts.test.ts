@@ -6,6 +6,7 @@ import type { MessageRow } from './services/mail/database/rows.ts';
 import { quote } from './services/mail/drafts/quote.ts';
 import { readReport } from './services/map/closeout/report.ts';
 import { cleanPath } from './shared/archives/rules.ts';
+import { hideKeys } from './shared/keys/index.ts';
 import { splitMentions } from './shared/rules/messages/chatMessage.ts';
 import { parseWorkflowReply } from './shared/rules/messages/workflowReply.ts';
 import { docTitle, plainTitle } from './shared/rules/text/docTitle.ts';
@@ -33,6 +34,7 @@ test.each<[string, (size: number) => unknown]>([
   ['an agent’s file', size => parsePersona(`---\nname:${' '.repeat(size)}\u2028\n---\n`)],
   ['the text of a page', size => miniMd('[a](https://a'.repeat(size))],
   ['a forwarded mail', size => quote('forward', mailOf('<base '.repeat(size)), 'user')],
+  ['an address with keys', size => hideKeys('', { id: 'a', name: 'a', url: 'a=key='.repeat(size) })],
   ['a path in an archive', size => expect(() => cleanPath(`${'/'.repeat(size)}a`)).toThrow()],
 ])('the time that %s takes grows with its length alone', (_, read) => {
   expect(growthOf(read, 20_000)).toBeLessThan(STEADY);

@@ -11,9 +11,11 @@ export const isPlain = (value: string): boolean =>
   ) ||
   (isAbsolute(value) && existsSync(value));
 
-/** `--api-key x`, `key=x`, `X-Api-Key: x` and `"apiKey": "x"`, wherever they stand in a text. */
+/** `--api-key x`, `key=x`, `X-Api-Key: x` and `"apiKey": "x"`, wherever they stand in a text; of the value, the beginning. */
 const NAMED =
-  /(?<![\w./-])(-{0,2}[a-z][\w.-]*)(?=(=["']?|["']?\s*:\s*["']?|\s+(?!-))((?<=")[^"]+|(?<=')[^']+|(?:(?:basic|bearer)\s+)?[^\s"',;&}]+))/dgi;
+  /(?<![\w./-])(-{0,2}[a-z][\w.-]*)(?=(=["']?|["']?\s*:\s*["']?|\s+(?!-))((?<=")[^"]{1,99}|(?<=')[^']{1,99}|(?:(?:basic|bearer)\s+)?[^\s"',;&}]{1,99}))/dgi;
+/** So many names of keys are looked at within the value of another one: strangers write texts that hold nothing else. */
+const MOST_WITHIN = 4;
 /** `https://user:password@host` */
 const LOGIN = /:\/\/[^\s/:@]*:([^\s/]+)@/dg;
 /** In other texts, names of styles look like these, and websites show some to everybody. */
@@ -30,12 +32,32 @@ const namesKey = (name: string, value: string): boolean =>
 
 type Span = [start: number, end: number];
 
+function namedKeysIn(text: string): Span[] {
+  const spans: Span[] = [];
+  let [outerEnd, within] = [0, 0];
+  for (const { 1: name = '', 2: sign = '', 3: value = '', indices } of text.matchAll(NAMED)) {
+    const isKey = sign.trim() === '' ? name.startsWith('-') && isKeyName(name) : namesKey(name, value);
+    if (!isKey) continue;
+    const [start, known] = indices![3]!;
+    within = start < outerEnd ? within + 1 : 0;
+    if (within > MOST_WITHIN) continue;
+    const end = endOfValue(text, start, known);
+    outerEnd = Math.max(outerEnd, end);
+    spans.push([start, end]);
+  }
+  return spans;
+}
+
+function endOfValue(text: string, start: number, known: number): number {
+  const quote = text[start - 1];
+  const rest = quote === '"' ? /[^"]*/y : quote === "'" ? /[^']*/y : /[^\s"',;&}]*/y;
+  rest.lastIndex = known;
+  rest.test(text);
+  return rest.lastIndex;
+}
+
 function keysIn(text: string, isAddress: boolean): Span[] {
-  const named = [...text.matchAll(NAMED)]
-    .filter(([, name = '', sign = '', value = '']) =>
-      sign.trim() === '' ? name.startsWith('-') && isKeyName(name) : namesKey(name, value),
-    )
-    .map(({ indices }) => indices![3]!);
+  const named = namedKeysIn(text);
   const others = [LOGIN, SHORT_KEY, ...(isAddress ? [SECRET_PLACE] : [])].flatMap(pattern =>
     [...text.matchAll(pattern)].map(({ indices }) => indices![1]!),
   );
