@@ -48,6 +48,8 @@ export interface BuiltinTool extends ToolDefinition {
    * list it; `run`: agents whose turn works for a run at a node.
    */
   gate?: 'listed' | 'scripts' | 'search' | 'run';
+  /** It also works where an argument is missing: one that was given under another name is refused then. */
+  doesWithout?: true;
 }
 
 /** What a turn is about. */

@@ -5,6 +5,7 @@ import type { BuiltinTool, ToolOwner, ToolServices, TurnSubject } from './defini
 import { TOOL_FAMILIES } from './families.ts';
 import { fitFamilies, type ToolRoom } from './fitFamilies.ts';
 import { GENERAL_KNOWLEDGE } from './map/nodeKnowledge.ts';
+import { refusingMisnamed } from './misnamed.ts';
 
 export type { TurnSubject } from './definition.ts';
 export { type ToolRoom, toolRoom } from './fitFamilies.ts';
@@ -45,7 +46,11 @@ export function registerBuiltinTools(
     };
   });
   const kept = fitFamilies(families, room);
-  builtins.update(ctx, new Map(kept.flatMap(({ tools }) => tools)));
+  const offered = kept.flatMap(({ tools }) => tools);
+  builtins.update(
+    ctx,
+    new Map(offered.map(([name, tool]) => [name, tool.doesWithout ? refusingMisnamed(tool) : tool])),
+  );
   return families
     .filter(family => family.isOfUse && !kept.includes(family))
     .flatMap(({ tools }) => tools.map(([name]) => name));

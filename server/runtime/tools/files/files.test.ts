@@ -252,6 +252,18 @@ test.skipIf(process.getuid?.() === 0)('a write-protected file is left as it is',
   expect(readFileSync(file_path, 'utf8')).toBe('old');
 });
 
+test('a file keeps its text when the new one is given under another name', async () => {
+  const file_path = join(folder, 'kept.txt');
+  await call('write_file', { path: file_path, content: 'old' });
+  for (const tool of ['write_file', 'write_file_safe', 'append_file']) {
+    expect(await call(tool, { file_path, text: 'new' })).toMatch(
+      /^Error: there is no text\. Arguments: file_path, /,
+    );
+  }
+  expect(readFileSync(file_path, 'utf8')).toBe('old');
+  expect(await call('list_directory', { directory: folder })).toContain('there is no directory');
+});
+
 test('base64 content is checked, and written byte by byte', async () => {
   const file_path = join(folder, 'decoded');
   const save = (content: string) => call('write_file_safe', { file_path, content, encoding: 'base64' });

@@ -28,6 +28,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   write_file: {
+    doesWithout: true,
     description: `Write content to a text file (creates parent dirs if needed). For large content (>10KB) or content with many quotes/backslashes/newlines, use write_file_safe with encoding='base64' instead.${PATH_RULE_NOTE}`,
     parameters: parameters({ file_path: TEXT, content: TEXT }),
     execute: args =>
@@ -40,6 +41,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   write_file_safe: {
+    doesWithout: true,
     gate: 'listed',
     description: `Write content to a text file with safer transport encoding. encoding='base64' avoids JSON escaping issues for large content or content with many quotes, backslashes, or newlines. This still OVERWRITES the whole file and creates NO backup; for a partial change, read first and use edit_file.${PATH_RULE_NOTE}`,
     parameters: parameters(
@@ -57,6 +59,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   append_file: {
+    doesWithout: true,
     gate: 'listed',
     description: `Append content to a text file (creates parent dirs if needed).${PATH_RULE_NOTE}`,
     parameters: parameters({ file_path: TEXT, content: TEXT }),
@@ -93,6 +96,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   list_directory: {
+    doesWithout: true,
     description: `List files and directories in a given path.${PATH_RULE_NOTE}`,
     parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
     execute: args =>

@@ -185,6 +185,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
   },
 
   kb_search: {
+    doesWithout: true,
     description:
       'Search the knowledge base by meaning, not only by keywords. Answers document ids with matching snippets.',
     parameters: parameters({ query: TEXT }, { limit: { ...NUMBER, description: 'Default 5, at most 10' } }),

@@ -133,6 +133,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 
   search_library: {
+    doesWithout: true,
     description: 'Search one data graph by keyword, by meaning, or both (hybrid, the default).',
     parameters: parameters({ library_id: TEXT, query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
     async execute({ library_id, query, query_type, limit }) {
@@ -154,6 +155,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 
   search_libraries: {
+    doesWithout: true,
     description:
       'Search all data graphs at once, in the same way. Read a hit with get_library_entry, its file with read_file.',
     parameters: parameters({ query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),

@@ -22,6 +22,7 @@ export const skillTools: ToolFamily = () => ({
   },
 
   write_skill: {
+    doesWithout: true,
     gate: 'listed',
     description:
       'Create or overwrite a flat project skill .md file. Folder-style skills are not supported here; use normal file tools on their actual SKILL.md path.',
