@@ -22,6 +22,10 @@ export function t(key: string, params: Record<string, unknown> = {}): string {
   );
 }
 
+/** What is wrong, in one line. */
+export const joinFaults = (faults: string[]): string =>
+  faults.join(currentLocale() === 'zh-CN' ? '；' : '; ');
+
 export function setLocale(locale: unknown): void {
   setting = locale;
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { currentLocale, t } from '../../../i18n/index.ts';
+import { currentLocale, joinFaults, t } from '../../../i18n/index.ts';
 import { DEFAULT_ALIAS } from '../../../models/appWorkflows.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppPermissions } from '../../../shared/records/appPermissions.ts';
@@ -124,7 +124,7 @@ export function checkBundledPage({ ui }: Draft, folder: string): void {
 }
 
 export function refuseFaults(faults: string[]): void {
-  if (faults.length > 0) throw new Refusal(400, faults.join('；'), { code: 'APP_INVALID' });
+  if (faults.length > 0) throw new Refusal(400, joinFaults(faults), { code: 'APP_INVALID' });
 }
 
 function manifestOfDraft(draft: Draft): AppManifest {

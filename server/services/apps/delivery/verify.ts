@@ -1,4 +1,4 @@
-import { t } from '../../../i18n/index.ts';
+import { joinFaults, t } from '../../../i18n/index.ts';
 import { getJob } from '../../../models/job.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
@@ -101,7 +101,7 @@ function whyNot(mode: VerifyWish['mode'], localReady: boolean, vital: Verificati
   if (localReady) return t(`appVerification.${mode === 'local' ? 'onlyHere' : 'notElsewhere'}`);
   const failed = vital.find(({ status }) => status === 'failed');
   const reasons = Array.isArray(failed?.details) ? failed.details.filter(isText) : [];
-  return reasons.join('；') || failed?.message || t('appVerification.notHere');
+  return joinFaults(reasons) || failed?.message || t('appVerification.notHere');
 }
 
 async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
