@@ -11,7 +11,7 @@ export default {
   wecomBot: 'WeCom bot',
   wecomGap:
     'Something was said in the WeCom chat “{name}” at {time}, but its history doesn’t have it. The connector keeps trying; if this stays, check the bot’s permission to read messages.',
-  wecomMoreGaps: ' {count} more chats have the same problem.',
+  wecomMoreGaps: ' Other chats with the same problem: {count}.',
   feishuUser: 'Feishu user',
   feishuStreamError: 'Feishu’s messages can’t be received',
   feishuBadEvent: 'A Feishu message can’t be read: {error}',
