@@ -125,6 +125,11 @@ test('everything that belongs to an app comes with it, beside what is here', asy
       (await read(`POST /${id}/runtime/ensure`, { clientId: 'page-1', ...more })).runtime;
     expect(await openPage()).toMatchObject({ status: 'stopped', awaitsUser: true });
     expect((await ask(`POST /${id}/bridge/runtime`, { path: '/' }))[0]).not.toBe(200);
+    const original = await read(`GET /${id}/container`);
+    const copied = { title: 'Copy', ui: original.ui, runtime: original.runtime };
+    const copy = await read('POST ', { ...copied, copyOf: id });
+    const opened = await read(`POST /${copy.id}/runtime/ensure`, { clientId: 'page-2' });
+    expect(opened.runtime).toMatchObject({ status: 'stopped', awaitsUser: true });
     expect(await openPage({ isAsked: true })).toMatchObject({ status: 'running' });
     await read(`POST /${id}/runtime/stop`, {});
     expect(await openPage()).toMatchObject({ status: 'running' });

@@ -100,8 +100,10 @@ function newMeta(payload: AuthoringPayload, draft: Draft, original: string | nul
   const texts = { icon: '', tagline: '', themeColor: '', buttonText: '' };
   const shell: AppMeta = { published: true, container: true, ...texts, inputs: [] };
   const source = original ? getJob(original) : null;
+  const before = source?.appMeta ?? {};
   // Of a copy, the user has refused the same.
-  const meta = savedMeta({ ...shell, refused: refusedOf(source?.appMeta ?? {}) }, draft, payload);
+  const refused = { refused: refusedOf(before), awaitsStart: before.awaitsStart };
+  const meta = savedMeta({ ...shell, ...refused }, draft, payload);
   if (!source) return meta;
   const known: AppInput[] = getAppInputs(source);
   const keys = credentialKeys(meta);
