@@ -186,7 +186,13 @@ unixTest('text tools leave office files as they are, and say what works', async 
   symlinkSync(existing, link);
   const text = { content: 'Contract', old_string: 'PK', new_string: 'Contract' };
   const refusal = /^Error: Word, Excel, .* \(\.md, \.csv, \.html\), or run a script that/;
-  for (const file_path of [existing, link, join(folder, 'new.PDF'), join(folder, 'new.xlsx')]) {
+  for (const file_path of [
+    existing,
+    link,
+    join(folder, 'new.PDF'),
+    join(folder, 'new.xlsx'),
+    join(folder, 'new.odt'),
+  ]) {
     for (const tool of ['write_file', 'write_file_safe', 'append_file']) {
       expect(await call(tool, { file_path, ...text }), `${tool} ${file_path}`).toMatch(refusal);
     }

@@ -4,7 +4,7 @@ import { ToolRefusal } from '../definition.ts';
 import { describeBytes, isText } from './notText.ts';
 import type { Writer } from './rights.ts';
 
-const OFFICE = /\.(docx?|docm|dot[xm]|xls[xmb]?|xlt[xm]|ppt[xm]?|pps[xm]?|pot[xm]|pdf)$/i;
+const OFFICE = /\.(docx?|docm|dot[xm]|xls[xmb]?|xlt[xm]|ppt[xm]?|pps[xm]?|pot[xm]|od[tsp]|pdf)$/i;
 
 /** Refuses text for what other programs couldn't open afterwards. Without content it is text. */
 export function refuseTextInOffice(path: string, owner: Writer, content: string | Buffer = ''): void {
@@ -16,6 +16,6 @@ export function refuseTextInOffice(path: string, owner: Writer, content: string 
       ? ''
       : ', or run a script that makes or changes the real file';
   throw new ToolRefusal(
-    `Word, Excel, PowerPoint and PDF files aren't text, so ${path} was left as it is. What works: write a file with another ending (.md, .csv, .html)${script}.`,
+    `Office and PDF files aren't text, so ${path} was left as it is. What works: write a file with another ending (.md, .csv, .html)${script}.`,
   );
 }
