@@ -16,6 +16,6 @@ export function refuseTextInOffice(path: string, owner: Writer, content: string 
       ? ''
       : ', or run a script that makes or changes the real file';
   throw new ToolRefusal(
-    `Office and PDF files aren't text, so ${path} was left as it is. What works: write a file with another ending (.md, .csv, .html)${script}.`,
+    `Word, Excel, PowerPoint and PDF files aren't text, so ${path} was left as it is. What works: write a file with another ending (.md, .csv, .html)${script}.`,
   );
 }
