@@ -66,7 +66,7 @@ test('an app goes from one workbench to another, and does the same there within 
   await openScreen(page, 'Mini Apps');
   await choosePackage(page, file);
   const wizard = dialogOf(page);
-  await wizard.getByText('neither the package nor this computer has: Freight').waitFor();
+  await wizard.getByText('neither the package nor this computer has them: Freight').waitFor();
   await wizard.getByLabel('Query global knowledge').uncheck();
   await wizard.getByLabel('Chat with all agents').uncheck();
   await wizard.getByLabel('Save workspace files').selectOption('Ask every time');

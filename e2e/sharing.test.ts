@@ -62,8 +62,8 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await page.getByLabel('Asker').selectOption('agent-102-zhixing');
   await page.getByLabel('House rules').selectOption('guide');
   await press(page, 'Next');
-  await page.getByText('Woken by news in these tables: Questions').waitFor();
-  await page.getByLabel('Let them start by themselves').press('Space');
+  await page.getByText('Whenever there is something new in: Questions').waitFor();
+  await page.getByLabel('Let them start on their own').press('Space');
   await page.getByLabel('I have read and confirm').press('Space');
 
   // The backend ends now, and comes back with what the user has prepared.

@@ -94,7 +94,7 @@ test('a table is designed, filled by keyboard, looked at in every way, and worke
   await expect.poll(() => page.getByLabel('Script').inputValue()).toBe('Written by an agent');
   await call(`PATCH /rows/${row.id}`, { values: { [fields[0].id]: 'Cats in the garden' } });
   await press(page, 'Save');
-  await page.getByRole('alert').getByText('The same has just been changed elsewhere').waitFor();
+  await page.getByRole('alert').getByText('This has just been changed elsewhere').waitFor();
   await press(page, 'Save');
   await page.getByRole('cell', { name: 'Cats at home' }).waitFor();
   expect(await column(page, 3)).toEqual(['Written by an agent', '—', '—']);

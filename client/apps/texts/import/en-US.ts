@@ -18,7 +18,7 @@ export default {
   bundledLibraries: 'Libraries: {list}',
   bundledDocs: 'KB docs: {list}',
   bundledResources: 'Attachments: {count} item(s)',
-  missing: 'The app also works with these, which neither the package nor this computer has: {list}',
+  missing: 'The app also uses these, but neither the package nor this computer has them: {list}',
   noExtra: 'No extra resources',
   nameConflicts: 'The following resources have name conflicts with local ones:',
   kindSkill: 'Skill',
@@ -74,7 +74,7 @@ export default {
     'This system has a launch configuration. Processes still run only after your explicit confirmation.',
   runtimeUnavailable: 'This app is unavailable on the current device.',
   runtimePower:
-    'These programs can do on this computer whatever you can do, those in Node.js too: the fence around them guards against mistakes, not against intent.',
+    'These programs can do whatever you can do on this computer. The limits of Node.js programs guard against mistakes, not against bad intent.',
   runtimeNotAllowed:
     'Not allowed yet: {list}. You can allow it below, or later in the permissions of the app.',
   runtimeIssue: 'Reason: {message}',

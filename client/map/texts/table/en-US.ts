@@ -75,7 +75,7 @@ export default {
   notTaken: 'The company has not accepted it, and nothing was saved.',
   settleFirst: 'The team doesn’t have your earlier change of this row. Open the row to settle that first.',
   writtenElsewhere:
-    'The same has just been changed elsewhere, and nothing was saved. Save again to replace it with yours.',
+    'This has just been changed elsewhere, so nothing was saved. Save again to replace it with your value.',
   saveOver: 'Save to replace the colleague’s values with yours.',
   saveFailed: 'Save failed: {msg}',
   deleteRow: 'Delete row',
