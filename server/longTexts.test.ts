@@ -7,6 +7,7 @@ import { quote } from './services/mail/drafts/quote.ts';
 import { readReport } from './services/map/closeout/report.ts';
 import { cleanPath } from './shared/archives/rules.ts';
 import { hideKeys } from './shared/keys/index.ts';
+import { readWake, writeWake } from './shared/rules/messages/agentPrompts.ts';
 import { splitMentions } from './shared/rules/messages/chatMessage.ts';
 import { parseWorkflowReply } from './shared/rules/messages/workflowReply.ts';
 import { docTitle, plainTitle } from './shared/rules/text/docTitle.ts';
@@ -23,12 +24,15 @@ const mailOf = (html_body: string) =>
     cc_json: '[]',
   }) as MessageRow;
 
+const KNOWLEDGE = '[MANDATORY KNOWLEDGE]\n';
+
 /** Texts that make a pattern look at all of them again for each of their signs. Others write such texts. */
 test.each<[string, (size: number) => unknown]>([
   ['a document’s title', size => docTitle(`${'['.repeat(size)}\n${'<'.repeat(size)}`, '0')],
   ['a title with marks', size => plainTitle(docTitle(`# ${'**`'.repeat(size)}`, '0'))],
   ['a step’s reply', size => parseWorkflowReply(`[WORKFLOW job-1]\nnext:${' '.repeat(size)}\u2028`)],
   ['a marker that never ends', size => businessOutput('\n[WORKFLOW '.repeat(size))],
+  ['what woke an agent', size => readWake(writeWake({ trigger: 'a', task: KNOWLEDGE.repeat(size) }, 'h'))],
   ['a report', size => readReport(`[NODE_CLOSE e]${'\n'.repeat(size)}`, 'e')],
   ['uploads in a message', size => splitMentions('[已上传文件: ['.repeat(size))],
   ['an agent’s file', size => parsePersona(`---\nname:${' '.repeat(size)}\u2028\n---\n`)],

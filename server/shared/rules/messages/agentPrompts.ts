@@ -107,7 +107,9 @@ const KNOWLEDGE = sentence('{before}[MANDATORY KNOWLEDGE]\n{text}\n[/MANDATORY K
 export const writeKnowledge = (text: string): string => KNOWLEDGE.write({ before: '', text, after: '' });
 
 function withoutKnowledge(text: string): string {
-  const around = KNOWLEDGE.read(text);
+  // Each beginning without an end would otherwise be followed through all of a text that others have written.
+  const hasEnd = text.lastIndexOf('\n[/MANDATORY KNOWLEDGE]') > text.indexOf('[MANDATORY KNOWLEDGE]\n');
+  const around = hasEnd && KNOWLEDGE.read(text);
   if (!around) return text;
   const before = around.before.replace(/(?<!\n)\n+(?:---\n+)?$/, '');
   const after = around.after.replace(/^\n+/, '');
