@@ -239,3 +239,15 @@ test.each([['trusted input'], ['scripts']])('stars are clicked once, where they 
   await shop.look();
   expect(shop.find('2 stars').ticked).toBe(true);
 });
+
+test('a list is opened where it is drawn, also while its field is too small to be seen', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    `<label for="tags">Tags</label><div style="position: relative; width: 200px; height: 30px" onmousedown="document.title = 'open'">
+    <input id="tags" role="combobox" readonly style="position: absolute; width: 100px; height: 1px; padding: 0; border: 0; opacity: 0"></div>`,
+  );
+  await shop.look();
+  expect(shop.find('Tags').role).toBe('combobox');
+  expect(await click(shop, 'Tags')).toBe('done');
+  expect(await shop.page.title()).toBe('open');
+});

@@ -44,10 +44,11 @@
     ((isDefinedSo(element) || page.hasOwnHand(element) || isChoice(element)) &&
       !page.isDrawnForBox(element) &&
       !holdsOwnControl(element));
-  /** What takes the keys for an editor may be too small to be seen. */
+  /** What takes the keys for an editor, or for a list in which nothing was chosen, may be too small to be seen. */
   const takesKeys = element =>
     Boolean(element.editContext) ||
-    (element.localName === 'textarea' && element.checkVisibility({ visibilityProperty: true }));
+    ((element.localName === 'textarea' || page.listAround(element).length > 0) &&
+      element.checkVisibility({ visibilityProperty: true }));
 
   const wantedText = page.normalize(request.text);
   const wantedRole = page.normalize(request.role).toLowerCase();

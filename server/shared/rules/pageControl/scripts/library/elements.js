@@ -26,7 +26,8 @@ page => {
     if (!element.matches('input[role="combobox"]')) return [];
     let at = page.around(element);
     while (at && (!page.isShown(at) || hasHand(page.around(at)))) at = page.around(at);
-    return hasHand(at) ? [at] : [];
+    const isItsOwn = () => !page.isShown(element) && at?.querySelectorAll(page.FIELD).length === 1;
+    return hasHand(at) || isItsOwn() ? [at] : [];
   };
   /** Whether an element is only drawn for a box, which is listed itself. */
   const isDrawnForBox = element => {
