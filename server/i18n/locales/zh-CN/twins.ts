@@ -15,6 +15,6 @@ export default {
   you: '你',
   colleague: '其他成员',
   notConfigured: '本工作台尚未加入企业',
-  noAnswer: '应答并非来自企业服务器，网络是否需要登录？',
-  noFile: '企业服务器没有给出文件',
+  noAnswer: '应答并非来自公司服务器，网络是否需要登录？',
+  noFile: '公司服务器没有给出文件',
 };
