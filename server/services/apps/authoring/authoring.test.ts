@@ -16,7 +16,7 @@ import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
-import type { AppGrants, AppPermissions } from '../../../shared/records/appPermissions.ts';
+import type { AppGrants, AppPermissions, FsScope } from '../../../shared/records/appPermissions.ts';
 import type { AppMeta } from '../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { endDisk, endSlowDisk } from '../disk/index.ts';
@@ -248,9 +248,12 @@ test('nor by another name, or with a larger one', () => {
   const ask = (permissions: object) =>
     savedMeta(choices, readDraft({ permissions }, { id: 'a', title: 'A', aliases: [] }), {}).granted;
   expect(ask({ agents: ['a', 'b'] })).toMatchObject({ agents: ['a'] });
-  const folder = (path: string) => ({ path, access: 'read' });
+  const folder = (path: string): FsScope => ({ path, access: 'read' });
   const folders = ['/data', '/data/mail/', '/data/x/../mail/old', '/data/mails'].map(folder);
   expect(ask({ fs: folders })).toEqual({ fs: [folder('/data/mails')] });
+  // Nobody has refused the folder around it.
+  const around = { permissions: { fs: [folder('/')] }, granted: { fs: [] }, refused: refusedOf(choices) };
+  expect(refusedOf(around)?.fs).toEqual([folder('/data/mail')]);
   const without = { refused: refusedOf(choices) };
   const payload = { permissions: { runtimeExternal: ['crm', 'shop'] } };
   const draft = readDraft(payload, { id: 'a', title: 'A', aliases: [] });

@@ -56,6 +56,8 @@ function refusedScopes(declared: AppPermissions, { fs }: AppGrants, earlier: App
   const others = listOf(earlier.fs).filter(({ path }) => !asked.some(scope => scope.path === path));
   if (!Array.isArray(fs)) return others;
   const now = asked.flatMap(({ path, access }): FsScope[] => {
+    // What an earlier refusal has taken from it is no new one.
+    if (lessRefused({ path, access }, { fs: others })[0]?.access !== access) return [];
     const chosen = fs.find(scope => scope.path === path);
     if (!chosen) return [{ path, access: 'read' }];
     return access === 'read-write' && chosen.access === 'read' ? [{ path, access }] : [];
