@@ -253,6 +253,7 @@ describe('a review', () => {
   it.each<[string, Answer, number]>([
     ['only talks', 'I am done.', 4],
     ['only searches', { call: 'search_conversation' }, 24 + 16],
+    ['makes up what it cites', { call: 'finish_review', args: reviewOf('made-up') }, 4],
   ])('gives up on a model that %s, and goes on from the last result', async (_, answer, cost) => {
     await review([read(USER), finish({ tasks: [task('t')] })]);
     summariseNext('more');

@@ -36,6 +36,8 @@ import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
 const MAX_FINAL_ATTEMPTS = 16;
 /** The same goes for one that only talks, although it is told each time to call a tool. */
 const MAX_ANSWERS_WITHOUT_CALLS = 4;
+/** And for one that hands in the same again and again, such as ids that there aren't. */
+const MAX_SAME_SUBMISSIONS = 4;
 
 export type Readiness = Awaited<ReturnType<ConversationProtocol['ensureContextReady']>>;
 
@@ -80,6 +82,7 @@ export async function runContextReview(
       { role: 'user', content: buildReviewPayload(scope, events, contextLimit) },
     ];
     let answersWithoutCalls = 0;
+    let submissions: string[] = [];
     while (!review.isAccepted) {
       signal?.throwIfAborted();
       if (converges(review)) messages.push(system(CONVERGE_NOW));
@@ -95,6 +98,10 @@ export async function runContextReview(
       answersWithoutCalls = answer.toolCalls.length > 0 ? 0 : answersWithoutCalls + 1;
       if (answersWithoutCalls === MAX_ANSWERS_WITHOUT_CALLS) giveUp();
       messages = [...messages, ...answerModel(review, answer, tools)];
+      const submitted = answer.toolCalls.findLast(({ name }) => name === 'finish_review')?.arguments;
+      submissions =
+        submitted === undefined ? [] : [...submissions.filter(one => one === submitted), submitted];
+      if (!review.isAccepted && submissions.length === MAX_SAME_SUBMISSIONS) giveUp();
     }
     signal?.throwIfAborted();
     resume(scope);
