@@ -203,6 +203,13 @@ test('what a user would notice at once keeps a page from being ready, and not fr
     ['<p>Sums</p><script>setTimeout(() => Promise.reject(new Error("no rent")), 50)</script>', 'no rent'],
     ['<div id="app"></div><style>#app { color: red }</style>', 'nothing to see'],
     ['<p></p><script>requestAnimationFrame(() => document.querySelector("p").append("Sums"))</script>', null],
+    [
+      `<my-sums></my-sums><script>
+      document.querySelector("my-sums").attachShadow({ mode: "closed" }).innerHTML = "<p>Sums</p>";
+    </script>`,
+      null,
+    ],
+    ['<my-sums></my-sums>', 'nothing to see'],
     ['<p>Sums</p><script src="later.js"></script>', 'later.js'],
     ['<p>Sums</p><script type="module">await fetch("rent.json")</script>', 'fetch rent.json'],
   ];

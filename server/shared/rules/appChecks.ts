@@ -65,6 +65,7 @@ interface Drawn {
   checkVisibility: (how: { visibilityProperty: boolean }) => boolean;
   getBoundingClientRect: () => { width: number; height: number };
   matches: (selector: string) => boolean;
+  localName: string;
   shadowRoot: unknown;
 }
 
@@ -78,6 +79,8 @@ export function isBlank({ body, defaultView }: DrawnPage): boolean {
     const { width, height } = element.getBoundingClientRect();
     if (width === 0 || height === 0) return false;
     const isPainted = defaultView?.getComputedStyle(element).backgroundImage !== 'none';
-    return element.matches(THINGS) || element.shadowRoot !== null || isPainted;
+    // What an element of the page's own has drawn in itself may be closed to others.
+    const isOwn = element.shadowRoot !== null || element.localName.includes('-');
+    return element.matches(THINGS) || isOwn || isPainted;
   });
 }
