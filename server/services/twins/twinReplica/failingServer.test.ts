@@ -1,9 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { MEMBER, startCompanyServer } from '../../../../testing/companyServer.ts';
-import { OFFERS, shareTwins } from '../../../../testing/companyTwins.ts';
-import { initDb } from '../../../models/db.ts';
-import { joinCompany } from '../../company/member.ts';
-import { enqueue, outbox, refreshTwins, stopAll, syncAnew } from './index.ts';
+import { joinBusiness } from '../../../../testing/sharedBusiness.ts';
+import { enqueue, outbox, stopAll, syncAnew } from './index.ts';
 
 afterEach(() => {
   stopAll();
@@ -12,11 +10,7 @@ afterEach(() => {
 
 test('only a change at which the server fails for an hour, while it takes others, is given to the user', async () => {
   await using company = await startCompanyServer();
-  const shared = shareTwins(company);
-  shared.publish(OFFERS, 'Offers', 'twin-1');
-  initDb();
-  joinCompany({ ...MEMBER, server_url: company.url });
-  await refreshTwins();
+  const shared = await joinBusiness(company);
   stopAll();
   let fails = (_body: string) => true;
   shared.disturbed.set(MEMBER.member_id, (req, res, body) => {

@@ -1,9 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { MEMBER, startCompanyServer } from '../../../../testing/companyServer.ts';
-import { OFFERS, shareTwins } from '../../../../testing/companyTwins.ts';
-import { initDb, queryAll } from '../../../models/db.ts';
-import { joinCompany } from '../../company/member.ts';
-import { enqueue, refreshTwins, requireTwin, stopAll, syncAnew, tellLeft } from './index.ts';
+import { startCompanyServer } from '../../../../testing/companyServer.ts';
+import { joinBusiness } from '../../../../testing/sharedBusiness.ts';
+import { queryAll } from '../../../models/db.ts';
+import { enqueue, requireTwin, stopAll, syncAnew, tellLeft } from './index.ts';
 
 afterEach(() => {
   stopAll();
@@ -12,11 +11,7 @@ afterEach(() => {
 
 test('whoever has asked for work hears once that a device has taken it and never came back', async () => {
   await using company = await startCompanyServer();
-  const shared = shareTwins(company);
-  shared.publish(OFFERS, 'Offers', 'twin-1');
-  initDb();
-  joinCompany({ ...MEMBER, server_url: company.url });
-  await refreshTwins();
+  const shared = await joinBusiness(company);
   const entityKey = 'offers:a';
   await enqueue('twin-1', { type: 'row.created', entityKey, payload: { values: { title: 'Tents' } } });
   const payload = { actionKey: 'check', idempotent: false };

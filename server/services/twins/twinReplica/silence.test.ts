@@ -1,9 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { MEMBER, startCompanyServer } from '../../../../testing/companyServer.ts';
-import { OFFERS, shareTwins } from '../../../../testing/companyTwins.ts';
-import { initDb } from '../../../models/db.ts';
-import { joinCompany } from '../../company/member.ts';
-import { enqueue, refreshTwins, stopAll, syncAnew } from './index.ts';
+import { joinBusiness } from '../../../../testing/sharedBusiness.ts';
+import { enqueue, stopAll, syncAnew } from './index.ts';
 
 afterEach(() => {
   stopAll();
@@ -12,11 +10,7 @@ afterEach(() => {
 
 test('after a sleep, a device asks whether the company was restored before it sends anything', async () => {
   await using company = await startCompanyServer();
-  const shared = shareTwins(company);
-  shared.publish(OFFERS, 'Offers', 'twin-1');
-  initDb();
-  joinCompany({ ...MEMBER, server_url: company.url });
-  await refreshTwins();
+  const shared = await joinBusiness(company);
   stopAll();
   const add = (title: string) =>
     enqueue('twin-1', { type: 'row.created', entityKey: `offers:${title}`, payload: { values: { title } } });
