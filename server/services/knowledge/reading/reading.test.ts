@@ -50,6 +50,12 @@ test.each([
   ['german.csv', () => Buffer.from('Müller;Köln', 'latin1'), { texts: ['Müller;Köln'] }],
   ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { texts: ['茶'] }],
   ['table.xlsx', table, { mediaType: 'xlsx', texts: ['## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast'] }],
+  [
+    'dates.xlsx',
+    () => spreadsheet({ S: [['m/d/yy', 'm/d/yy h:mm', '0.00'].map(z => ({ t: 'n', v: 46144.4375, z }))] }),
+    { texts: ['## S\n2026-05-02,2026-05-02 10:30,46144.44'] },
+  ],
+  ['dates.xls', () => 'When\tWhat\n5/2/26\tTea\n', { texts: ['## Sheet1\nWhen,What\n5/2/26,Tea'] }],
   ['stray.xlsx', spreadsheetWithStrayCell, { texts: [`## S\n1\n${','.repeat(16383)}2`] }],
   [
     'slides.pptx',

@@ -10,6 +10,9 @@ const TEXT_RUN = /<a:t>([^<]*)<\/a:t>|<a:br\b|<\/a:p>/g;
 /** What office programs wrote before they wrote ZIP archives, and what they still put around encrypted files. */
 const OLD_CONTAINER = Buffer.from('D0CF11E0A1B11AE1', 'hex');
 const ENCRYPTED_PART = Buffer.from('EncryptedPackage', 'utf16le');
+const ZIP_START = Buffer.from('PK');
+/** A date that spreadsheet programs show as the reader's country writes it. Here nobody could tell May 2 from February 5. */
+const LOCAL_DATE = /^\d{1,2}\/\d{1,2}\/\d\d( \d{1,2}:\d\d)?$/;
 
 export async function readDocument(bytes: Buffer): Promise<string> {
   refuseEncrypted(bytes);
@@ -20,11 +23,20 @@ export async function readDocument(bytes: Buffer): Promise<string> {
 /** Each sheet below its name, as comma-separated lines. */
 export async function readSpreadsheet(bytes: Buffer): Promise<string> {
   refuseEncrypted(bytes);
-  const { read, set_cptable, utils } = await import('@e965/xlsx');
+  const { read, set_cptable, SSF, utils } = await import('@e965/xlsx');
   // Old Chinese files are written in code pages.
   set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
   const book = read(bytes, { dense: true, cellFormula: false, cellHTML: false });
-  const cellText = (cell?: CellObject) => (cell ? asField(utils.format_cell(cell)) : '');
+  const date1904 = book.Workbook?.WBProps?.date1904;
+  // Tables under these names may also be plain text, whose dates are as somebody has written them.
+  const isBook = isOldContainer(bytes) || bytes.subarray(0, 2).equals(ZIP_START);
+  const cellText = (cell?: CellObject) => {
+    if (!cell) return '';
+    const shown = utils.format_cell(cell);
+    const date = isBook && cell.t === 'n' && LOCAL_DATE.exec(shown);
+    const format = date && (date[1] ? 'yyyy-mm-dd hh:mm' : 'yyyy-mm-dd');
+    return asField(format ? SSF.format(format, cell.v, { date1904 }) : shown);
+  };
   return book.SheetNames.map(name => {
     // Only the rows that there are: a stray cell at the very end doesn't make a million of them.
     const rows = Object.values(book.Sheets[name]?.['!data'] ?? []);
