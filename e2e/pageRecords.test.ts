@@ -206,6 +206,20 @@ test('choices that only the keyboard can tell are listed, and a switch says what
   ]);
 });
 
+test('a choice isn’t named by the one beside it, where it is shown in its field, too', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    `<div>City <button type="button">Paris</button></div>
+    <ul role="listbox"><li role="option">Paris</li><li role="option">Rome</li></ul>`,
+  );
+  const { elements } = await shop.look();
+  expect(elements.map(element => [element.text, element.in])).toEqual([
+    ['Paris', 'City'],
+    ['Paris', undefined],
+    ['Rome', undefined],
+  ]);
+});
+
 test('days of several months are told apart, and a date that its field can’t read hasn’t arrived', async () => {
   const month = (name: string) =>
     `<div><p>${name}</p><div><b role="gridcell" tabindex="0">14</b></div></div>`;

@@ -138,13 +138,15 @@ page => {
   /** What the parts of the page begin with that hold one of these each, such as the months of a calendar. */
   const partNames = elements => {
     if (elements.length > MOST_ALIKE) return [];
+    // No choice is named by the one beside it.
+    const isChoice = node => node.matches('[role="option"]');
     const names = elements.map(element => {
       const others = elements.filter(other => other !== element);
       let part = element;
       for (let at = element; at && !others.some(other => page.isWithin(at, other)); at = page.around(at))
         part = at;
       const [first] = page
-        .sentencesIn(part, NAME_LENGTH)
+        .sentencesIn(part, NAME_LENGTH, isChoice)
         .filter(({ text, within }) => /\p{L}/u.test(text) && !page.isWithin(element, within));
       return (first?.text ?? '').slice(0, NAME_LENGTH).trim();
     });
