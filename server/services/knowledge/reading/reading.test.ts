@@ -79,9 +79,9 @@ test.each([
       zip({
         '[Content_Types].xml': '<Types/>',
         '_rels/.rels': relationship('officeDocument', 'd.xml'),
-        'd.xml': `<w:document xmlns:w="${xmlns}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Dear</w:t></w:r></w:p><w:p><w:r><w:t>you</w:t></w:r></w:p></w:body></w:document>`,
+        'd.xml': `<w:document xmlns:w="${xmlns}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Dear</w:t></w:r></w:p><w:p><w:r><w:t>Ann</w:t><w:br/><w:t>Main</w:t><w:tab/><w:t>1</w:t></w:r></w:p></w:body></w:document>`,
       }),
-    { mediaType: 'docx', texts: ['Dear\n\nyou\n\n'] },
+    { mediaType: 'docx', texts: ['Dear\n\nAnn\nMain\t1\n\n'] },
   ],
   ['photo.heic', () => 'anything', { mediaType: 'unknown', texts: [''], pictures: [] }],
 ])('reads %s', async (name, content, expected) => {

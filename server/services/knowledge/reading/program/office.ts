@@ -17,7 +17,27 @@ const LOCAL_DATE = /^\d{1,2}\/\d{1,2}\/\d\d( \d{1,2}:\d\d)?$/;
 export async function readDocument(bytes: Buffer): Promise<string> {
   refuseEncrypted(bytes);
   const { default: mammoth } = await import('mammoth');
-  return (await mammoth.extractRawText({ buffer: bytes })).value;
+  let words = '';
+  // Its own way to the plain text joins the lines of an address.
+  const transformDocument = (document: DocumentPart) => {
+    words = wordsOf(document);
+    return { ...document, children: [] };
+  };
+  await mammoth.convertToHtml({ buffer: bytes }, { transformDocument });
+  return words;
+}
+
+interface DocumentPart {
+  type: string;
+  value?: string;
+  children?: DocumentPart[];
+}
+
+function wordsOf({ type, value = '', children = [] }: DocumentPart): string {
+  if (type === 'text') return value;
+  if (type === 'tab') return '\t';
+  if (type === 'break') return '\n';
+  return children.map(wordsOf).join('') + (type === 'paragraph' ? '\n\n' : '');
 }
 
 /** Each sheet below its name, as comma-separated lines. */
