@@ -52,11 +52,15 @@ export function describeFault(fault: Error, server: McpServerEntry): string {
   return safeWords(reasonOf(fault, server), server);
 }
 
+/** What people paste from instructions, such as `npx -y package`. Only in paths are blanks part of the program. */
+const LINE = /^[\w.-]+\s+\S/;
+
 function reasonOf(fault: Error, { transport, command }: McpServerEntry): string {
   const { code } = (fault.cause ?? fault) as { code?: string | number };
   if (fault instanceof TimeoutFault) return t('mcp.noAnswer');
   if (transport === 'stdio') {
-    return code === 'ENOENT' ? t('mcp.programMissing', { command }) : fault.message;
+    if (code !== 'ENOENT') return fault.message;
+    return t(LINE.test(command ?? '') ? 'mcp.commandIsLine' : 'mcp.programMissing', { command });
   }
   if (code === 401 || code === 403) return t('mcp.loginNeeded', { status: code });
   return typeof code === 'number' && code >= 300 ? t('mcp.httpStatus', { status: code }) : fault.message;

@@ -280,6 +280,8 @@ const LONG_STORY = `
 test.each([
   [{ url: 'http://127.0.0.1:2/secret' }, /127\.0\.0\.1:2 refuses connections/],
   [{ transport: 'stdio', command: 'no-such' }, /^The program "no-such" was not found/],
+  [{ transport: 'stdio', command: '/no such/program' }, /^The program "\/no such\/program" was not found/],
+  [{ transport: 'stdio', command: 'npx -y server' }, /^There is no program "npx -y server".*"Arguments"/],
   [{ transport: 'stdio', command: process.execPath, args: ['-e', TERSE] }, /^Key missing$/],
   [
     {

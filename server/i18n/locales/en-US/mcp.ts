@@ -1,5 +1,7 @@
 export default {
   programMissing: 'The program "{command}" was not found on this computer.',
+  commandIsLine:
+    'There is no program "{command}". Leave only its first word under "Command", and put each of the others on a line of its own under "Arguments".',
   noAnswer: 'The server did not answer in time.',
   ended: 'The program ended without a word ({code}).',
   loginNeeded: 'The server wants a login or a key (HTTP {status}). Enter it under "Headers".',
