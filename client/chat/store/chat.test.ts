@@ -646,6 +646,17 @@ describe('the history', () => {
     expect(session.messages[1]?.isStreaming).toBe(false);
   });
 
+  test.each([
+    [{ isCutOff: true }, 'cut-off'],
+    [{ interrupted: true }, 'interrupted'],
+    [{}, 'cancelled'],
+  ])('that was broken off tells at once by what: %j', async (cause, end) => {
+    const { session } = await openChat();
+    report('delta', { text: 'Once upon' });
+    report('cancelled', cause);
+    expect(session.messages).toMatchObject([{ text: 'Once upon', end, isStreaming: false }]);
+  });
+
   test('that is older than the end of a turn begins it no more', async () => {
     const history = Promise.withResolvers<object>();
     answers['/api/messages/history'] = () => history.promise;

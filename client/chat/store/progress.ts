@@ -164,15 +164,16 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
   function breakOff(session: ChatSession, speaker: Speaker, { type, data }: Broken): void {
     const { segments, durationMs } = data;
     // The run of a crew ends as a whole.
+    const isCutOff = type === 'cancelled' && data.isCutOff;
     if (session.type === 'crew' && !speaker.jobId) {
-      closeReplies(session, { taskId: speaker.taskId, end: 'cancelled' });
+      closeReplies(session, { taskId: speaker.taskId, end: isCutOff ? 'cut-off' : 'cancelled' });
       return;
     }
     const reply = segments?.length ? openReply(session, speaker) : findReply(session, speaker);
     if (!reply) return;
     if (segments?.length) reply.segments = segments;
     Object.assign(reply, { isStreaming: false, durationMs });
-    reply.end = type === 'cancelled' && data.interrupted ? 'interrupted' : type;
+    reply.end = isCutOff ? 'cut-off' : type === 'cancelled' && data.interrupted ? 'interrupted' : type;
     if (hasWords(reply)) return;
     session.messages = session.messages.filter(message => message !== reply);
   }

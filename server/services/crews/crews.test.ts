@@ -199,6 +199,17 @@ test('stops at once when it is cancelled, and lets the next message wait for tha
   expect(read('ann').slice(0, -1)).toEqual(['用户: Think', '用户: Speak', 'Agent ann: Half', '用户: Go on']);
 });
 
+test('is cut off by the end of the program, and not cancelled', async () => {
+  const crewId = await createCrew();
+  script = { ann: [endless('Half')] };
+  const { taskId } = await tell(crewId, 'Speak');
+  await next(taskId, 'delta');
+  const told = next(taskId, 'cancelled');
+  await Promise.all([told, restart()]);
+  expect((await told).data.isCutOff).toBe(true);
+  expect(await endOf(crewId, 'Half')).toBe('cut-off');
+});
+
 test('a full disk ends no discussion, and what was said is stored once there is room', async () => {
   const crewId = await createCrew();
   const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));

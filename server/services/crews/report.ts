@@ -7,6 +7,7 @@ import {
   clearTurnSegments,
   endRunning,
   INTERRUPTION,
+  PROGRAM_END,
   postProgress,
   takeTurnSegments,
 } from '../turns/index.ts';
@@ -24,8 +25,11 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
   const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) =>
     postProgress(taskId, from, type, data);
 
-  const endOf = ({ interrupted, end }: MemberAnswer): ReplyEnd | undefined =>
-    interrupted ? (signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled') : end;
+  const endOf = ({ interrupted, end }: MemberAnswer): ReplyEnd | undefined => {
+    if (!interrupted) return end;
+    if (signal.reason === PROGRAM_END) return 'cut-off';
+    return signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled';
+  };
 
   const hooks: CrewHooks = {
     onStatus: (agentId, status) => post('agent_status', { status, crewId, agentId }),

@@ -14,6 +14,7 @@ import {
   INTERRUPTION,
   nameUploads,
   noteDeleted,
+  PROGRAM_END,
 } from '../turns/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
@@ -78,7 +79,7 @@ export function endDeletedCrews(): () => void {
 /** Ends all runs and waits until what was said in them is kept. */
 export async function endRuns(): Promise<void> {
   const current = [...runs.values()];
-  for (const { controller } of current) controller.abort();
+  for (const { controller } of current) controller.abort(PROGRAM_END);
   await Promise.all(current.map(({ settled }) => settled));
 }
 
@@ -98,7 +99,8 @@ async function run(work: typeof answerUser, message: CrewMessage, signal: AbortS
   } finally {
     // In other windows, too, the crew has ended.
     if (signal.aborted && signal.reason !== INTERRUPTION) {
-      report.post('cancelled', { message: CANCELLED_MESSAGE });
+      const isCutOff = signal.reason === PROGRAM_END;
+      report.post('cancelled', { message: CANCELLED_MESSAGE, ...(isCutOff && { isCutOff }) });
       keepTrying(() => dropQuestion(taskId));
     }
     report.close();

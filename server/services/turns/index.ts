@@ -17,7 +17,7 @@ export {
 export { isUnderWay } from './streaming/runningReplies.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export { isWork, type TurnMessage } from './turnMessage.ts';
-export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';
+export { CANCELLED_MESSAGE, INTERRUPTION, PROGRAM_END } from './turnReport.ts';
 
 // What the agent remembers of its chat with the user.
 
