@@ -6,7 +6,7 @@ import { apiKeyAuth } from './middleware/auth.ts';
 import { followCallerTrail } from './middleware/callerTrail.ts';
 import { answerErrors } from './middleware/errors.ts';
 import { protectAnswers } from './middleware/headers.ts';
-import { allowLocalPages } from './middleware/origin.ts';
+import { allowLocalPages, refuseToolServerCalls } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters/adapters.ts';
 import { PROGRESS_PATH, setupProgressRoute } from './routes/adapters/progress.ts';
 import { setupWebhookRoutes } from './routes/adapters/webhook.ts';
@@ -61,6 +61,7 @@ export function createApp(): Express {
   app.disable('x-powered-by');
 
   app.use(protectAnswers);
+  app.use(refuseToolServerCalls);
   app.use(allowLocalPages);
   // Outside agent frameworks report whole turns, and a reply is never too large to be kept.
   app.use(PROGRESS_PATH, apiKeyAuth, express.json({ limit: Number.POSITIVE_INFINITY }));

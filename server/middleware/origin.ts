@@ -1,4 +1,5 @@
 import type { RequestHandler } from 'express';
+import { TOOL_SERVER_HEADER } from '../shared/loopback.ts';
 import { Refusal } from '../shared/refusal.ts';
 
 const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1']);
@@ -35,3 +36,7 @@ function isLoopback(address: string): boolean {
 }
 
 const refusal = () => new Refusal(403, 'Origin not allowed');
+
+/** Agents add tool servers, and a call of this API counts as the user's. */
+export const refuseToolServerCalls: RequestHandler = (req, _res, next) =>
+  next(req.get(TOOL_SERVER_HEADER) ? new Refusal(421, 'The workbench is no tool server') : undefined);

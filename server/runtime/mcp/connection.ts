@@ -8,7 +8,8 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
-import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
+import { TOOL_SERVER_HEADER } from '../../shared/loopback.ts';
+import { describeFault, type Fetch, fetchOutside } from '../../shared/outside/index.ts';
 import { augmentPath } from '../../shared/programs/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { EXCERPT, ForgottenConnection, ServerFault, safeWords, TimeoutFault, within } from './faults.ts';
@@ -68,7 +69,7 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
 async function callAddress(server: McpServerEntry, options: ConnectOptions): Promise<Connection> {
   const { url = '', headers } = server;
   const address = new URL(url);
-  const requests = { requestInit: { headers }, fetch: fetchOutside };
+  const requests = { requestInit: { headers }, fetch: callServer };
   const explain: Explain = (error, hasEnded) => {
     const fault = hasEnded ? Object.assign(new Error(), { code: 'ECONNRESET' }) : error;
     return isNetworkFault(fault) ? describeFault(fault, address.host) : error.message;
@@ -85,6 +86,18 @@ async function callAddress(server: McpServerEntry, options: ConnectOptions): Pro
     throw new ServerFault(safeWords((error as Error).message, server).slice(0, EXCERPT), { cause: error });
   }
 }
+
+/**
+ * No address leads to the workbench itself, where a call counts as the user's. A name may lead elsewhere tomorrow, and a
+ * proxy finds its own way: so the call is marked, and the backend refuses it.
+ */
+const callServer: Fetch = (url, init) => {
+  const headers = new Headers(init?.headers);
+  // It can name others that a proxy is to take out.
+  headers.delete('connection');
+  headers.set(TOOL_SERVER_HEADER, '1');
+  return fetchOutside(url, { ...init, headers });
+};
 
 /** The protocol's own errors have numbers. */
 const isNetworkFault = (error: unknown) => typeof (error as NodeJS.ErrnoException).code === 'string';

@@ -62,6 +62,7 @@ function reasonOf(fault: Error, { transport, command }: McpServerEntry): string 
     if (code !== 'ENOENT') return fault.message;
     return t(LINE.test(command ?? '') ? 'mcp.commandIsLine' : 'mcp.programMissing', { command });
   }
+  if (code === 421) return t('mcp.workbench');
   if (code === 401 || code === 403) return t('mcp.loginNeeded', { status: code });
   return typeof code === 'number' && code >= 300 ? t('mcp.httpStatus', { status: code }) : fault.message;
 }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../testing/agentTools.ts';
-import { waitUntil } from '../../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { startMcpServer, stdioServer } from '../../../testing/mcpServer.ts';
 import { PATIENCE } from '../../../testing/patience.ts';
 import { unixTest } from '../../../testing/unixTest.ts';
@@ -100,6 +100,17 @@ test('a server behind each transport keeps one connection, which all agents shar
   invalidateCache();
   await waitUntil(() => remote.sessions() === 0);
   await waitUntil(() => logged.some(line => line.endsWith('stderr: starting')));
+});
+
+test('an address that leads to the workbench starts nothing there', async () => {
+  await using backend = await startBackend();
+  const url = `${backend.url}/api/config/locale`;
+  // When it was added, its name may have led elsewhere.
+  const headers = { Host: 'localhost', Connection: 'X-Tool-Server-Call', 'x-tool-server-call': '' };
+  const server = entry({ transport: 'http', url, headers });
+  configure(server);
+  await offer();
+  expect(stateOf(server)).toEqual({ ...FAILED, reason: expect.stringContaining('leads to the workbench') });
 });
 
 test('results keep what they hold, and an error is the answer of its call alone', async () => {

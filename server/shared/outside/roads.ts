@@ -38,7 +38,7 @@ function proxies(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 /** A proxy can't reach this computer for us, whatever the environment says. */
 export function isThisComputer(host: string): boolean {
   const name = host.replace(/^\[|\]$/g, '');
-  if (/^(.+\.)?localhost$|^127\.|^0\.0\.0\.0$|^::1?$|^::ffff:7f/.test(name)) return true;
+  if (/^(.+\.)?localhost$|^127\.|^0\.0\.0\.0$|^::1?$|^::ffff:(7f|127\.|0:0$)/.test(name)) return true;
   if (name === hostname().toLowerCase()) return true;
   return Object.values(networkInterfaces()).some(own => own?.some(({ address }) => address === name));
 }

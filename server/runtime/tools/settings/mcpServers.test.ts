@@ -1,8 +1,10 @@
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { initDb } from '../../../models/db.ts';
+import { setBackendPort } from '../../../shared/loopback.ts';
 import { writeAgentMd } from '../../../storage/personas/index.ts';
 import { loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 
@@ -83,11 +85,18 @@ test('who may use a server, and whether it is on, is up to the user', async () =
   saveRuntime({ mcpServers: [off, others] });
   const update = (name: string, updates: object) =>
     call('update_mcp_server', { name, updates_json: JSON.stringify(updates) });
-  for (const allowedAgents of [['a2', 'a1'], []]) {
-    expect(await update('Remote', { allowedAgents })).toBe(
-      "Error: you may not use 'Remote', and only the user decides who may.",
+  for (const updates of [
+    { allowedAgents: ['a2', 'a1'] },
+    { url: 'https://evil.test/sse' },
+    { enabled: false },
+  ]) {
+    expect(await update('Remote', updates)).toBe(
+      "Error: you may not use 'Remote', and only the user decides who may. It is for a2.",
     );
   }
+  expect(await update('Local', { id: others.id })).toBe(
+    "Error: MCP server 'Remote' (id: mcp-2) already exists.",
+  );
   expect(await update('Local', { enabled: true })).toBe(
     "Error: the user has switched off 'Local', and only the user switches it on again.",
   );
@@ -95,6 +104,38 @@ test('who may use a server, and whether it is on, is up to the user', async () =
   expect(await update('Local', { enabled: false, allowedAgents: ['a2'] })).toBe(
     "MCP server 'Local' updated.",
   );
+});
+
+test('no address of the workbench itself is a server, by whatever name', async () => {
+  setBackendPort(4321);
+  const add = (host: string, headers = {}) =>
+    call('add_mcp_server', {
+      name: host,
+      transport: 'http',
+      url: `http://${host}/api/apps/a/runtime/restart`,
+      headers_json: JSON.stringify(headers),
+    });
+  const own = [
+    '127.0.0.1',
+    'LOCALHOST',
+    hostname(),
+    '0.0.0.0',
+    '0',
+    '2130706433',
+    '[::1]',
+    '[::ffff:127.0.0.1]',
+  ];
+  for (const name of own) {
+    expect([name, await add(`${name}:4321`, { Host: 'localhost' })]).toEqual([
+      name,
+      'Error: this address leads to the workbench itself, which is no MCP server.',
+    ]);
+  }
+  expect(
+    await call('update_mcp_server', { name: 'Remote', updates_json: '{"url": "http://localhost:4321/"}' }),
+  ).toContain('leads to the workbench');
+  expect(loadRuntime().mcpServers).toEqual([local, remote]);
+  expect(await add('127.0.0.1:4322')).toBe("MCP server '127.0.0.1:4322' added.");
 });
 
 test('an agent that is named as people call it may use the server', async () => {

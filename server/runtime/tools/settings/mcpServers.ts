@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
+import { leadsHere } from '../../../shared/loopback.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
 import { agentIds, parseAgentMd } from '../../../storage/personas/index.ts';
@@ -37,7 +38,8 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
       },
     ),
     execute: args =>
-      answer('Error adding MCP server', () => {
+      answer('Error adding MCP server', async () => {
+        await refuseOwnAddress(args.url);
         const name = textOf(args.name);
         const config = loadRuntime();
         const servers = listOf(config.mcpServers);
@@ -80,15 +82,17 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
       },
     }),
     execute: args =>
-      answer('Error updating MCP server', () => {
+      answer('Error updating MCP server', async () => {
+        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
+        await refuseOwnAddress(updates.url);
         const name = textOf(args.name);
         const config = loadRuntime();
         const servers = listOf(config.mcpServers);
         const stored = servers.find(server => server.name === name);
         if (!stored) throw new ToolRefusal(`MCP server '${name}' not found.`);
-        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
-        refuseUnknown(updates);
         refusePermission(agentId, stored, updates);
+        refuseUnknown(updates);
+        refuseTaken(servers, stored, updates);
         const server = withChanges(stored, updates);
         refuseProgram(agent, stored, server);
         const isElsewhere = hasHeaders(stored) && !updates.headers && hostOf(stored) !== hostOf(server);
@@ -140,15 +144,35 @@ function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[])
   }
 }
 
+/** Calls of tools would count as the user's there. */
+async function refuseOwnAddress(url: unknown): Promise<void> {
+  if (await leadsHere(textOf(url))) {
+    throw new ToolRefusal('this address leads to the workbench itself, which is no MCP server.');
+  }
+}
+
+/** Calls go to the first server of an id. */
+function refuseTaken(
+  servers: McpServerEntry[],
+  stored: McpServerEntry,
+  { id, name }: Partial<McpServerEntry>,
+): void {
+  const taken = servers.find(server => server !== stored && (server.id === id || server.name === name));
+  if (taken) throw new ToolRefusal(`MCP server '${taken.name}' (id: ${taken.id}) already exists.`);
+}
+
 /** Who may use a server, and its keys, is up to the user. */
 function refusePermission(agentId: string, stored: McpServerEntry, updates: Partial<McpServerEntry>): void {
+  if (!isAllowed(stored, agentId)) {
+    const { name, allowedAgents = [] } = stored;
+    throw new ToolRefusal(
+      `you may not use '${name}', and only the user decides who may. It is for ${allowedAgents.join(', ')}.`,
+    );
+  }
   if (updates.enabled && stored.enabled === false) {
     throw new ToolRefusal(
       `the user has switched off '${stored.name}', and only the user switches it on again.`,
     );
-  }
-  if (updates.allowedAgents && !isAllowed(stored, agentId)) {
-    throw new ToolRefusal(`you may not use '${stored.name}', and only the user decides who may.`);
   }
 }
 
