@@ -3,6 +3,21 @@ import { relative } from 'node:path';
 import { PROGRAM_DIRS } from '../config.ts';
 import { followLinks, isOwnFile, leadsInto } from './places.ts';
 
+/** They hold the system's programs and settings. */
+export const SYSTEM_DIRS = [
+  '/usr',
+  '/bin',
+  '/sbin',
+  '/etc',
+  '/lib',
+  '/lib64',
+  '/boot',
+  '/dev',
+  '/proc',
+  '/sys',
+  '/var/log',
+];
+
 /**
  * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
  * folder for temporary files is among the hidden ones.
@@ -16,6 +31,6 @@ const GIT = /[\\/]\.git([\\/]|$)/i;
 /** Whether programs start, or are set up, by what lies at a path, without anybody asking for it. */
 export const runsByItself = (path: string): boolean =>
   !isOwnFile(path) &&
-  (leadsInto(path, ...PROGRAM_DIRS) ||
+  (leadsInto(path, ...PROGRAM_DIRS, ...SYSTEM_DIRS) ||
     GIT.test(followLinks(path)) ||
     IN_HOME.test(relative(followLinks(homedir()), followLinks(path))));

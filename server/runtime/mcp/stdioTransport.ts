@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -11,7 +10,7 @@ import { type Program, startProgram } from '../../shared/programs/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { EXCERPT, safeWords } from './faults.ts';
 import { answeredCall, readLines } from './messageLines.ts';
-import { readArguments, SERVERS_DIR } from './programFiles.ts';
+import { expandHome, readArguments, SERVERS_DIR } from './programFiles.ts';
 
 /** Characters that are told of an error among a server's own words. */
 const LONGEST_ERROR = 1000;
@@ -108,7 +107,7 @@ function startServer(server: McpServerEntry): Program {
 
 /** Without a folder of the user's choice, a server has one of its own for what it writes. */
 function workingFolder({ id, name, cwd }: McpServerEntry): string {
-  if (cwd) return cwd.replace(/^~(?=\/|$)/, homedir());
+  if (cwd) return expandHome(cwd);
   const folderName =
     String(name)
       .replace(/[^\p{L}\p{N} ._-]/gu, '_')

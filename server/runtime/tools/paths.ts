@@ -3,20 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
 import { isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
-
-const PROTECTED = [
-  '/usr',
-  '/bin',
-  '/sbin',
-  '/etc',
-  '/lib',
-  '/lib64',
-  '/boot',
-  '/dev',
-  '/proc',
-  '/sys',
-  '/var/log',
-];
+import { SYSTEM_DIRS } from '../../storage/runsByItself.ts';
 
 /** What every tool that takes a path tells the model about it. */
 export const PATH_RULE_NOTE =
@@ -30,8 +17,8 @@ export function resolveAllowed(filePath: unknown): string {
   const path = parts.join(sep);
   const resolved = asStored(path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path));
   refuseStrangeName(resolved);
-  const isProtected = PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep));
-  if (isProtected || leadsInto(resolved, ...PROTECTED)) throw new Error('Access denied: system path');
+  const isProtected = SYSTEM_DIRS.some(folder => resolved === folder || resolved.startsWith(folder + sep));
+  if (isProtected || leadsInto(resolved, ...SYSTEM_DIRS)) throw new Error('Access denied: system path');
   // Agents read mail with their mail tools, where the user decides what they see.
   if (isInMailFolder(resolved)) throw new Error('Access denied: mail');
   if (isOwnRecord(resolved)) throw new Error('Access denied: settings and records of the workbench');

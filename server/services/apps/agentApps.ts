@@ -16,6 +16,7 @@ import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
 import { normalizeUi } from './manifest/index.ts';
 import { exportAppToFile, scanApp } from './packages/index.ts';
+import { placesToWrite } from './permissions/index.ts';
 import {
   ensureRunning,
   logAttempts,
@@ -47,6 +48,7 @@ export const agentApps: AgentApps = {
   update: async (appId, change, workflow) =>
     asAuthored(await updateContainer(appId, now => withChecksPlaced(change(asAuthored(now))), workflow)),
   leadsToProject,
+  placesToWrite,
   async importFiles(appId, mappings, { agentId, mode }) {
     const imported = await importRuntimeFiles(appId, mappings, {
       workspaceRoot: workspacePath(agentId),

@@ -4,6 +4,7 @@ export default {
   outsideOwnFolder: '路径越出应用工作目录: {path}',
   outsideScopes: '路径不在授权范围: {path}',
   programs: '应用页面不能修改程序: {path}',
+  unmeant: '程序、Agent 或其他应用会用到此处的内容，单独授权该位置后应用页面才能写入: {path}',
   agent: '未授权与该 Agent 对话: {id}',
   browser: '未授予 AI 页面操作权限（permissions.browser）',
   webActionDenied: '当前应用不允许该浏览器操作',

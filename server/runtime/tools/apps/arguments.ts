@@ -1,5 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { checkRight, type Writer } from '../files/rights.ts';
+import { resolveAllowed } from '../paths.ts';
 import { withWays } from '../workflow/steps.ts';
 import { withLongFiles } from './record.ts';
 import type { AuthoredApp } from './types.ts';
@@ -85,5 +87,16 @@ export function refusePrograms(agent: AgentPersona | null): void {
     throw new Error(
       'you may not run scripts, and so bring no programs into an app or change where they are. Ask the user to do it.',
     );
+  }
+}
+
+/** The page of an app writes for its agent: only where that may write itself, or where the page already could. */
+export function refusePlaces(permissions: unknown, owner: Writer, before?: unknown): void {
+  for (const [path, place] of owner.apps.placesToWrite(permissions, before)) {
+    try {
+      checkRight(resolveAllowed(place), null, owner);
+    } catch (error) {
+      throw new Error(`permissions_json: ${path}: ${(error as Error).message}`, { cause: error });
+    }
   }
 }

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
@@ -267,6 +268,29 @@ test('who may run no scripts brings no programs', async () => {
   expect(readFileSync(join(DATA_DIR, 'app-data', id, 'ui-vendor/site/index.html'), 'utf8')).toContain(
     'Hello',
   );
+});
+
+test('an agent asks for an app to write only where it may write itself', async () => {
+  const careful = agentTools({ allowScriptExecution: 'disabled' });
+  const asking = (path: string) => JSON.stringify({ fs: [{ path, access: 'read-write' }] });
+  const { id } = await ask('create_vnxapp', { title: 'Notes', steps_json: STEPS });
+  for (const path of ['~/.bashrc', '~/.config/autostart', `${homedir()}/Notes/../.profile`, '/etc']) {
+    const permissions_json = asking(path);
+    const refusal = path === '/etc' ? 'system path' : 'you may not run scripts';
+    const made = await careful.call('create_vnxapp', { title: 'X', steps_json: STEPS, permissions_json });
+    expect(made).toContain(refusal);
+    expect(await careful.call('update_vnxapp', { app_id: id, permissions_json })).toContain(refusal);
+  }
+  expect(getJob(id)!.appMeta!.permissions?.fs).toBeUndefined();
+
+  // What it has been allowed before stays, also when it is sent again.
+  const permissions_json = asking('~/.notes');
+  await ask('update_vnxapp', { app_id: id, permissions_json });
+  const renamed = await careful.call('update_vnxapp', { app_id: id, title: 'Ours', permissions_json });
+  expect(JSON.parse(renamed)).toMatchObject({
+    title: 'Ours',
+    granted: { fs: [{ path: '~/.notes', access: 'read-write' }] },
+  });
 });
 
 test('who may run no scripts gives the programs of an app no other place', async () => {

@@ -5,6 +5,7 @@ import {
   parseAppJson,
   readAppFields,
   readWorkflowSteps,
+  refusePlaces,
   refusePrograms,
   withFields,
 } from './arguments.ts';
@@ -53,6 +54,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
         const steps = readWorkflowSteps(args);
         const fields = readAppFields(args);
         if (fields.runtime) refusePrograms(agent);
+        refusePlaces(fields.permissions, { agentId, agent, apps });
         const description = textOf(args.user_input);
         const title = (textOf(args.title) || description).trim();
         const workflow = { title: `${title} workflow`, description, steps };
@@ -82,6 +84,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
         const workflow = steps === undefined ? undefined : { alias: textOf(args.workflow_alias), steps };
         const change = (now: AuthoredApp) => {
           if (movesPrograms(now, fields)) refusePrograms(agent);
+          refusePlaces(fields.permissions, { agentId, agent, apps }, now.permissions);
           return withFields(now, fields);
         };
         return asText(await apps.update(id, change, workflow));

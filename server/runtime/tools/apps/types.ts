@@ -26,6 +26,8 @@ export interface AgentApps {
   ) => Promise<AuthoredApp>;
   /** Whether a path leads to a project of the user from which an app starts programs. */
   leadsToProject: (path: string) => boolean;
+  /** Where permissions newly ask for the right to write, by the paths in them. */
+  placesToWrite: (permissions: unknown, before?: unknown) => [path: string, place: string][];
   importFiles: (
     appId: string,
     mappings: unknown,

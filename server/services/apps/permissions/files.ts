@@ -1,10 +1,13 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve, sep } from 'node:path';
-import type { AppPermissions } from '../../../shared/records/appPermissions.ts';
+import { leadsToServer } from '../../../runtime/mcp/index.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { AppPermissions, FsScope } from '../../../shared/records/appPermissions.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
-import { followLinks, isSecret } from '../../../storage/places.ts';
+import { followLinks, isOwnFile, isSecret } from '../../../storage/places.ts';
 import { runsByItself } from '../../../storage/runsByItself.ts';
+import { leadsToProject } from '../programs/ownProjects.ts';
 import { effectiveGrants, scopesOf } from './effective.ts';
 import { denied, invalid } from './refusals.ts';
 
@@ -23,13 +26,17 @@ export const checkFs = (job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWri
 
 export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): Place {
   const place = findOpenPlace(job, path, needWrite);
-  // They run with the rights of the user, and the page of an app has those that the user has given it.
-  const { file, folder } = place;
-  // A folder as large as the home also holds what starts with the system or a shell: nobody has meant that.
-  const isProgram = leadsToPrograms(file) || (runsByItself(file) && !runsByItself(folder));
-  if (needWrite && isProgram) throw denied('programs', { path });
+  // Programs run with the rights of the user, and the page of an app has those that the user has given it.
+  if (needWrite && leadsToPrograms(place.file)) throw denied('programs', { path });
+  if (needWrite && isUnmeant(place)) throw denied('unmeant', { path });
   return place;
 }
+
+/** What runs, and what agents and other apps go by. */
+const POWERFUL = [runsByItself, isOwnFile, leadsToServer, leadsToProject];
+
+/** A folder as large as the home also holds such files: nobody who has opened it has meant them. */
+const isUnmeant = ({ file, folder }: Place): boolean => POWERFUL.some(leads => leads(file) && !leads(folder));
 
 function findOpenPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite: boolean): Place {
   if (typeof path !== 'string' || !path.trim()) throw invalid('emptyPath');
@@ -61,6 +68,18 @@ export const placesOfFolders = (declared: AppPermissions): Record<string, string
       .filter(({ path }) => path !== 'workspace')
       .map(({ path }) => [path, placeOf(path)]),
   );
+
+/** The places where an app newly asks to write, by how it names them. */
+export function placesToWrite(asked: unknown, before: unknown): [path: string, place: string][] {
+  const written = (declared: unknown) => {
+    const { fs } = isRecord(declared) ? (declared as AppPermissions) : {};
+    return Object.entries(placesOfFolders({ fs: scopesOf({ fs }).filter(isWritten) }));
+  };
+  const known = written(before).map(([, place]) => place);
+  return written(asked).filter(([, place]) => !known.includes(place));
+}
+
+const isWritten = ({ access }: FsScope): boolean => access === 'read-write';
 
 function expandHome(path: string): string {
   if (path === '~') return homedir();

@@ -3,7 +3,7 @@ export { checkAgent } from './agents.ts';
 export { mergeDeclaredGrants, updateWebPermission } from './change.ts';
 export { checkBrowser, checkWebAction, knowledgeDocScope, knowledgeScope } from './checks.ts';
 export { effectiveGrants, listWebPermissions } from './effective.ts';
-export { checkFs, findPlace, placesOfFolders } from './files.ts';
+export { checkFs, findPlace, placesOfFolders, placesToWrite } from './files.ts';
 export { mergeGrants } from './merge.ts';
 export { reconcileGrants } from './reconcile.ts';
 export { refusedOf } from './refused.ts';

@@ -11,6 +11,7 @@ import type { AppGrants, FsScope } from '../../../shared/records/appPermissions.
 import type { AppMeta } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
+import { saveRuntime } from '../../../storage/settings/index.ts';
 import {
   checkAgent,
   checkFs,
@@ -134,6 +135,43 @@ test('a folder that holds the home lets no page write what starts by itself', ()
     ['~/.profile', '~/Notes/.git/hooks/pre-commit', '~/Notes/a.txt'].map(path => writes('~', path)),
   ).toEqual([false, false, true]);
   expect(writes('~/.notes', '~/.notes/a.txt')).toBe(true);
+});
+
+test('nor what agents, tool servers and other apps go by, wherever that is', () => {
+  const [tools, project] = [join(outside, 'tools'), join(outside, 'project')];
+  saveRuntime({
+    mcpServers: [
+      {
+        id: 'm1',
+        name: 'Uv',
+        transport: 'stdio',
+        command: 'uv',
+        args: ['--directory', tools, 'run', 'serve.py'],
+      },
+      { id: 'm2', name: 'Built', transport: 'stdio', command: join(outside, 'built') },
+    ],
+  });
+  const external = [{ id: 'board', kind: 'project', path: project }];
+  const packages = { 'darwin-arm64': { external: 'board', entry: 'a.js' } };
+  const processes = [{ id: 'web', kind: 'service', profile: 'node', packages }];
+  createJob({ title: 'Board', appMeta: { published: true, runtime: { processes, external } } as never });
+  const writes = (folder: string, path: string) => {
+    const fs: FsScope[] = [{ path: folder, access: 'read-write' }];
+    return outcome(() => checkFs(app({ fs }, { fs }), path, true)) !== 'PERMISSION_DENIED';
+  };
+  const powerful = [
+    join(tools, 'serve.py'),
+    join(tools, '../tools/./json.py'),
+    join(outside, 'built'),
+    join(project, 'views/a.html'),
+    join(DATA_DIR, 'mcp/servers/Notes/tool.js'),
+    join(DATA_DIR, 'skills/tea.md'),
+    join(DATA_DIR, 'app-data/other/ui/index.html'),
+    '/etc/profile.d/a.sh',
+  ];
+  expect(powerful.filter(path => writes('/', path))).toEqual([]);
+  expect(writes(outside, join(tools, 'notes.txt'))).toBe(true);
+  expect(writes(join(DATA_DIR, 'shared'), join(DATA_DIR, 'shared/a.txt'))).toBe(true);
 });
 
 test('a change of the app allows what is new, and nothing that the user has left out', () => {
