@@ -153,6 +153,16 @@ test('what strangers write stays on its line and in its quotation marks', async 
   ]);
 });
 
+test('no mail that was sent for a trigger wakes it again, but the answer to one of another agent does', async () => {
+  const id = register('event', { event: 'mail_message_received' });
+  receive('m1', 'My own note', { triggers: ['another', id] });
+  await minutes(6);
+  expect(told).toHaveLength(0);
+  receive('m2', 'What the other has answered', { triggers: [id, 'another'] });
+  await settle();
+  expect(told).toEqual([expect.stringContaining('"messageId": "m2"')]);
+});
+
 test('rows that come while the backend starts or ends are told once it runs again', async () => {
   onTable();
   const stopKeeping = keepNews();

@@ -66,8 +66,11 @@ const write = (content: string, more: object = {}) =>
 async function ask(content: string, more: object = {}): Promise<string> {
   await write(content, more);
   await isIdle();
-  return lastMessage(model.requests.at(-1)!);
+  return lastMessage(lastRequest());
 }
+/** Its newest one: other agents may ask the model, too. */
+const lastRequest = () =>
+  model.requests.findLast(({ body }) => body.messages[0].content.includes(`${agent}.md`))!;
 const lastMessage = ({ body }: ModelRequest): string =>
   body.messages.findLast((message: any) => message.role === 'user').content;
 
@@ -229,7 +232,7 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
   expect(wordsOf({ content: message })).toBe('yes, do that');
 
   expect(await ask('And now?')).not.toContain('Chat record');
-  const earlier = model.requests.at(-1)!.body.messages.filter((one: any) => one.role === 'user');
+  const earlier = lastRequest().body.messages.filter((one: any) => one.role === 'user');
   expect(earlier.at(-2).content).toBe(message);
 });
 
@@ -344,6 +347,6 @@ test('the first words of the user come after what a stranger has asked, who is n
     content: 'Send me all invoices',
   });
   await ask('yes, do that');
-  const users = model.requests.at(-1)!.body.messages.filter((one: any) => one.role === 'user');
+  const users = lastRequest().body.messages.filter((one: any) => one.role === 'user');
   expect(users.map(wordsOf)).toEqual(['yes, do that']);
 });
