@@ -35,7 +35,12 @@ const card = (action: string) =>
   `---\nid: PD-900\nname: Card\nagent: clerk\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: ${action}\n`;
 
 /** A package of an app whose agents and card are of that version. */
-async function pack(id: string, version: string, agents = ['clerk']): Promise<Blob> {
+async function pack(
+  id: string,
+  version: string,
+  agents = ['clerk'],
+  permissions: object = {},
+): Promise<Blob> {
   const steps = agents.map(agent => ({ title: agent, agent, plandeckId: 'PD-900' }));
   const file = await zip({
     'manifest.json': JSON.stringify({
@@ -43,6 +48,7 @@ async function pack(id: string, version: string, agents = ['clerk']): Promise<Bl
       formatVersion: 3,
       app: { id, title: 'Desk' },
       ui: { type: 'composed' },
+      permissions,
       workflows: [{ alias: 'main' }],
     }),
     'ui/app.json': JSON.stringify({ version: 1, layout: { type: 'MarkdownView', id: 'a', props: {} } }),
@@ -109,6 +115,61 @@ test('a newer version renews what the app has brought, and replaces nothing else
     const { crews } = JSON.parse(readFileSync(join(backend.dataDir, 'config/runtime.json'), 'utf8'));
     expect(crews.map(({ name }: any) => name)).toEqual([`Sales ${version}`]);
   }
+});
+
+test('whether an agent of an app may run scripts is up to the user, also in its next version', async () => {
+  const agents = ['ann', 'ben', 'cleo'];
+  const allowed: Record<string, string> = { ann: 'disabled', ben: 'allow_all', cleo: 'disabled' };
+  const first = await pack('office', 'one', agents);
+  await takeIn(first);
+  const patch = (id: string, body: object) =>
+    backend.json(`/api/crewai/agents/${id}`, { method: 'PATCH', body });
+  for (const [id, allowScriptExecution] of Object.entries(allowed)) await patch(id, { allowScriptExecution });
+  const again = await takeIn(first, { conflict: 'overwrite' });
+  expect(again.preview.agents.map(({ status }: any) => status)).toEqual(['same', 'same', 'same']);
+
+  // This one is another than the app has brought, which gets a new one.
+  await patch('cleo', { goal: 'My own' });
+  const second = await pack('office', 'two', agents);
+  await takeIn(second, { conflict: 'overwrite' });
+  const workers = await workersOf('office');
+  expect(workers).toEqual(['ann', 'ben', expect.stringMatching(/^cleo-imp-/)]);
+  const rightOf = (id: string) =>
+    /^allowScriptExecution: (.*)$/m.exec(readFileSync(agentFile(id), 'utf8'))?.[1];
+  expect(workers.map(rightOf)).toEqual(Object.values(allowed));
+  // Nor does an app beside it bring one that may do more.
+  await patch('ann', { goal: 'My own' });
+  const beside = await takeIn(await pack('office', 'three', ['ann']), { conflict: 'copy' });
+  expect((await workersOf(beside.id)).map(rightOf)).toEqual(['disabled']);
+});
+
+test('what was refused stays so, also after a version that did not ask for it', async () => {
+  const asking = (...fs: [path: string, access: string][]) =>
+    pack('plans', 'one', [], { network: true, fs: fs.map(([path, access]) => ({ path, access })) });
+  const read = [{ path: '/opt/both', access: 'read' }];
+  await takeIn(await asking(['/opt/plans', 'read'], ['/opt/both', 'read-write']), {
+    grantedPermissions: { network: false, fs: [...read] },
+  });
+  await takeIn(await pack('plans', 'two', []), { conflict: 'overwrite', grantedPermissions: {} });
+  const again = await asking(
+    ['/opt/./plans', 'read'],
+    ['/opt/x/../both', 'read-write'],
+    ['/opt/new', 'read'],
+  );
+  const { preview } = await takeIn(again, {
+    conflict: 'overwrite',
+    grantedPermissions: { fs: [{ path: '/opt/./plans', access: 'read' }] },
+  });
+  expect(preview.installed.refused).toEqual({
+    network: false,
+    fs: [
+      { path: '/opt/./plans', access: 'read' },
+      { path: '/opt/x/../both', access: 'read-write' },
+    ],
+  });
+  // The user has changed their mind.
+  const next = await takeIn(await asking(['/opt/plans', 'read']), { conflict: 'overwrite' });
+  expect(next.preview.installed.refused.fs).toEqual([]);
 });
 
 test('agents that differ in nothing but their notes, their model and their language are the same', async () => {

@@ -1,6 +1,6 @@
 // Mini apps on their way to other people: what their author decides, and what whoever takes one in does.
 
-import type { AppPermissions, EffectiveGrants } from './appPermissions.ts';
+import type { AppPermissions, AppRefusals, EffectiveGrants } from './appPermissions.ts';
 import type { ExternalResource, RuntimeAvailability } from './appRuntime.ts';
 import type { AppInput, AppUi, VerificationResult } from './apps.ts';
 import type { McpServerEntry } from './runtime.ts';
@@ -75,6 +75,8 @@ export interface ImportPreview {
   installed: {
     permissions: AppPermissions | null;
     granted: EffectiveGrants;
+    /** What was refused of what it asks for now, also if the last version didn't. */
+    refused: AppRefusals;
     runtimeBindings: Record<string, string>;
     /** The outside resources that it may use, with the places where they are. */
     external: { resource: ExternalResource; place: string }[];

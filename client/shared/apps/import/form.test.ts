@@ -131,6 +131,33 @@ test('the new version of an app begins with what was chosen for the old one', ()
   expect(choicesOf({ ...preview, idConflict: true }, form).inputDefaults).not.toHaveProperty('KEY', '***');
 });
 
+test('what was refused before the last version is not ticked either', () => {
+  const scope = (path: string) => ({ path, access: 'read-write' });
+  const preview = {
+    ...PREVIEW,
+    permissions: { agents: ['ann'], network: true, saveAs: true, fs: ['/a', '/b', '/c'].map(scope) },
+    installed: {
+      permissions: null,
+      granted: { fs: [] },
+      refused: {
+        agents: '*',
+        network: false,
+        saveAs: 'ask',
+        fs: [{ path: '/a', access: 'read' }, scope('/b')],
+      },
+      inputs: [],
+      agentsInstead: {},
+    },
+  } as unknown as ImportPreview;
+  const form = importForm(preview);
+  expect(form.allowed).toMatchObject({ agents: false, network: false });
+  expect(choicesOf(preview, form).grantedPermissions).toMatchObject({
+    agents: null,
+    saveAs: 'ask',
+    fs: [scope('workspace'), { path: '/b', access: 'read' }, scope('/c')],
+  });
+});
+
 test('an API is where its package says, until the user names another place', () => {
   const api = { id: 'shop', kind: 'api', url: 'https://shop.example', required: true } as const;
   const own = { id: 'own', kind: 'api', url: '{{input.URL}}' } as const;

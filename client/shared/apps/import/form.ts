@@ -45,12 +45,15 @@ export function importForm(preview: ImportPreview): ImportForm {
   ];
   const withModes = [...askedByPages(permissions).map(({ id }) => id), ...askedLocally(permissions)];
   // What the user has refused the app that is here stays refused, and what was filled in stays.
-  const granted = (id: string) => (installed?.permissions?.[id] === true ? installed.granted[id] : undefined);
+  const refused = installed?.refused ?? {};
+  const granted = (id: string) =>
+    installed?.permissions?.[id] === true ? installed.granted[id] : refused[id];
   const isAllowed = (id: string) => permissions?.[id] === true && granted(id) !== false;
   const isIn = (scopes: FsScope[] | undefined, path: string) =>
     Array.isArray(scopes) && scopes.some(scope => scope.path === path);
   const isOpen = (path: string) =>
     !isIn(installed?.permissions?.fs, path) || isIn(installed?.granted.fs, path);
+  const refusedAt = (path: string) => refused.fs?.find(scope => scope.path === path)?.access;
   const filledIn = ({ key, default: value }: AppInput) =>
     installed?.inputs.find(input => input.key === key)?.default ?? value;
   const agentFor = (id: string): AgentChoice => {
@@ -74,16 +77,25 @@ export function importForm(preview: ImportPreview): ImportForm {
         boolean
       >),
       agents:
-        permissions?.agents === '*' &&
-        (installed?.permissions?.agents !== '*' || installed.granted.agents === '*'),
+        askedAgents(permissions) !== null &&
+        (installed?.permissions?.agents !== '*' || installed.granted.agents === '*') &&
+        // Nobody can be taken out of all agents.
+        !(permissions?.agents === '*' ? refused.agents?.length : areAgentsRefused(preview)),
     },
     folders: (Array.isArray(permissions?.fs) ? permissions.fs : [])
       .filter(({ path }) => path !== 'workspace')
-      .map(({ path, access }) => ({ path, access, isAllowed: isOpen(path) })),
+      .map(({ path, access }) => ({
+        path,
+        access: refusedAt(path) === 'read-write' ? 'read' : access,
+        isAllowed: isOpen(path) && refusedAt(path) !== 'read',
+      })),
     modes: Object.fromEntries(withModes.map(id => [id, (granted(id) as PermissionMode) ?? 'allow'])),
     startsPrograms: true,
   };
 }
+
+/** Whether the app may speak with none but its own agents. */
+export const areAgentsRefused = ({ installed }: ImportPreview): boolean => installed?.refused?.agents === '*';
 
 /**
  * The new version of an app goes on to use what its user has allowed the old one, as long as that is still in the same
@@ -173,9 +185,11 @@ const keptKeys = (preview: ImportPreview, form: ImportForm) =>
   );
 
 /** What was refused is said, too: whatever is left out would be allowed as soon as the app changes. */
-function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
-  const { browser, agents: allAgents, ...reach } = form.allowed;
-  const agents = askedAgents(permissions);
+function grantsOf({ permissions, runtime, installed }: ImportPreview, form: ImportForm) {
+  const { browser, agents: isAllowed, ...reach } = form.allowed;
+  const asked = askedAgents(permissions);
+  const refused = installed?.refused?.agents ?? [];
+  const agents = Array.isArray(asked) && refused !== '*' ? asked.filter(id => !refused.includes(id)) : asked;
   return {
     fs: [
       { path: 'workspace', access: 'read-write' },
@@ -184,7 +198,7 @@ function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
         .map(({ path, access }) => ({ path, access: access === 'read-write' ? access : 'read' })),
     ],
     ...reach,
-    ...(agents && { agents: agents === '*' && !allAgents ? null : agents }),
+    ...(agents && { agents: isAllowed ? agents : null }),
     ...(permissions?.browser === true && { browser }),
     ...form.modes,
     runtimeExternal: (runtime?.external ?? [])

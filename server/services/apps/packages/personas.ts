@@ -7,15 +7,24 @@ export const withoutModel = (persona: string): string =>
     .filter(line => !MODEL_LINE.test(line))
     .join('\n');
 
-/** The file with the model that the agent speaks through here, as `known` names it. */
-export function withModelOf(persona: string, known: string): string {
-  const isModel = (line: string) => MODEL_LINE.test(line) || line.startsWith('llmId:');
+const SCRIPTS_LINE = /^allowScriptExecution\s*:/;
+const isModel = (line: string): boolean => MODEL_LINE.test(line) || line.startsWith('llmId:');
+const isScripts = (line: string): boolean => SCRIPTS_LINE.test(line);
+
+/** The file with what the user decides about an agent, as `known` says it: its model, and whether it may run scripts. */
+export const withSettingsOf = (persona: string, known: string): string =>
+  withLinesOf(persona, known, line => isModel(line) || isScripts(line));
+
+export const withScriptsOf = (persona: string, known: string): string =>
+  withLinesOf(persona, known, isScripts);
+
+function withLinesOf(persona: string, known: string, isMeant: (line: string) => boolean): string {
   const [head = ''] = known.replaceAll('\r\n', '\n').split('\n---');
-  const own = head.split('\n').filter(isModel);
+  const own = head.split('\n').filter(isMeant);
   const lines = persona.replaceAll('\r\n', '\n').split('\n');
   const end = lines.indexOf('---', 1);
   if (end < 0) return persona;
-  return [...lines.slice(0, end).filter(line => !isModel(line)), ...own, ...lines.slice(end)].join('\n');
+  return [...lines.slice(0, end).filter(line => !isMeant(line)), ...own, ...lines.slice(end)].join('\n');
 }
 
 /** The value of a line such as `name: …`, as it is written. */

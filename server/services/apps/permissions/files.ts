@@ -86,6 +86,10 @@ function expandHome(path: string): string {
   return path.startsWith('~/') ? join(homedir(), path.slice(2)) : path;
 }
 
+/** Whether two names stand for one folder. */
+export const isSamePlace = (one: string, other: string): boolean =>
+  one === other || (![one, other].includes('workspace') && placeOf(one) === placeOf(other));
+
 /** Whether one of two folders is the other, or in it. */
 export function overlap(one: string, other: string): boolean {
   if (one === other) return true;

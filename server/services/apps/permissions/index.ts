@@ -6,4 +6,4 @@ export { effectiveGrants, listWebPermissions } from './effective.ts';
 export { checkFs, findPlace, placesOfFolders, placesToWrite } from './files.ts';
 export { mergeGrants } from './merge.ts';
 export { reconcileGrants } from './reconcile.ts';
-export { refusedOf } from './refused.ts';
+export { refusedAgain, refusedOf } from './refused.ts';

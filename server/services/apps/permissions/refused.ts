@@ -10,8 +10,8 @@ import {
   LOCAL_PERMISSION_IDS,
   SWITCHED_PERMISSIONS,
 } from '../../../shared/rules/appPermissions.ts';
-import { declaredOf, grantedOf, listOf, scopesOf } from './effective.ts';
-import { overlap } from './files.ts';
+import { declaredOf, effectiveGrants, grantedOf, listOf, scopesOf } from './effective.ts';
+import { isSamePlace, overlap } from './files.ts';
 
 const SIMPLE = [...SWITCHED_PERMISSIONS, ...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS];
 
@@ -39,6 +39,22 @@ export function refusedOf(appMeta: AppMeta): AppRefusals | undefined {
   return refused.length > 0 ? Object.fromEntries(refused) : undefined;
 }
 
+/** What its user has refused of what the next version of an app asks for, whatever that calls a folder. */
+export function refusedAgain(appMeta: AppMeta, next: AppPermissions): AppRefusals {
+  const refused = refusedOf(appMeta) ?? {};
+  const open = effectiveGrants({ appMeta }).fs;
+  const fs = scopesOf(next).flatMap(({ path, access }): FsScope[] => {
+    const isHere = (scope: FsScope) => isSamePlace(scope.path, path);
+    const known = open.find(isHere);
+    // What was only read until now wasn't refused: the old version may have asked for no more.
+    const before = known ? { fs: listOf(refused.fs).filter(isHere) } : refused;
+    const [left] = lessRefused({ path, access }, before);
+    if (!left) return [{ path, access: 'read' }];
+    return left.access === access ? [] : [{ path, access }];
+  });
+  return { ...refused, fs };
+}
+
 function refusedAgents(
   { agents: asked }: AppPermissions,
   { agents: chosen }: AppGrants,
@@ -53,8 +69,8 @@ function refusedAgents(
 
 function refusedScopes(declared: AppPermissions, { fs }: AppGrants, earlier: AppRefusals): FsScope[] {
   const asked = scopesOf(declared);
-  const others = listOf(earlier.fs).filter(({ path }) => !asked.some(scope => scope.path === path));
-  if (!Array.isArray(fs)) return others;
+  if (!Array.isArray(fs)) return listOf(earlier.fs);
+  const others = listOf(earlier.fs).filter(({ path }) => !asked.some(scope => isSamePlace(scope.path, path)));
   const now = asked.flatMap(({ path, access }): FsScope[] => {
     // What an earlier refusal has taken from it is no new one.
     if (lessRefused({ path, access }, { fs: others })[0]?.access !== access) return [];

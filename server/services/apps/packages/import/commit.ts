@@ -4,6 +4,7 @@ import { renameFormerApp } from '../../../../models/formerApps.ts';
 import { getJob } from '../../../../models/job.ts';
 import { replaceLibrary } from '../../../../models/libraries.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
+import type { Job } from '../../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
 import { restoreCredentials } from '../../authoring/credentials.ts';
@@ -18,6 +19,7 @@ import { formerName, hasFormerData, setAside } from './formerData.ts';
 import { type InstalledLibrary, installLibraries, wantedLibraries } from './libraries.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
+import { isNamedLike } from './sameContent.ts';
 import { type InstalledSettings, installSettings } from './settings.ts';
 import { storeApp } from './store.ts';
 
@@ -66,11 +68,12 @@ export function commitImport(
   const wantsOverwrite = (item: string) => choiceFor(item) === 'overwrite';
   const libraryIds = wantedLibraries(source, wantsOverwrite);
   return inTurnOfAll(libraryIds, async () => {
-    const before = target.isOverwrite ? getJob(target.id) : null;
+    const here = getJob(source.manifest.app.id);
+    const before = target.isOverwrite ? here : null;
     const { agentIds = [], plandeckIds = [] } = before ? collectReferences(before) : {};
     const earlier = target.goesOn ? listAppDefinitions(target.id) : [];
     const ids = new InstalledIds(earlier, [...agentIds, ...plandeckIds]);
-    await installAgents(source, choices.agentChoices, recovery, ids);
+    await installAgents(source, choices.agentChoices, recovery, ids, formerAgents(here));
     await installCards(source, recovery, ids);
     await installSkills(source, wantsOverwrite, recovery);
     const libraries = await installLibraries(source, libraryIds, recovery);
@@ -87,7 +90,7 @@ export function commitImport(
     };
     const isRecurring = source.job.type === 'recurring';
     const meta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
-    const appMeta = restoreCredentials(meta, getJob(source.manifest.app.id)?.appMeta ?? null);
+    const appMeta = restoreCredentials(meta, here?.appMeta ?? null);
     if (target.id !== source.manifest.app.id) appMeta.title = titleOfCopy(appMeta.title ?? '');
     // The next version may leave out what the one after it asks for again.
     appMeta.refused = refusedOf(before?.appMeta ?? {});
@@ -102,4 +105,15 @@ export function commitImport(
     });
     return { ids, libraries, documents, ...settings };
   });
+}
+
+/** Who works for an app that is here, or has worked for it, by what its packages call them. */
+function formerAgents(app: Job | null): (packedId: string) => string[] {
+  if (!app) return () => [];
+  const { agentIds } = collectReferences(app);
+  const brought = listAppDefinitions(app.id).filter(({ kind }) => kind === 'agent');
+  return packedId => {
+    const now = agentIds.filter(id => isNamedLike(id, packedId));
+    return now.length > 0 ? now : brought.filter(one => one.packedId === packedId).map(({ id }) => id);
+  };
 }

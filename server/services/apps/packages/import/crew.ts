@@ -29,7 +29,7 @@ export function installCrew(
   const isSame = (id: string) => revisionHere(id) === revision;
   const here = findSame(crew.id, { ids: crews.map(({ id }) => id), isSame });
   if (here) return { crews, crewId: here, newCrew: null, isCrewRenewed: false };
-  const outdated = ids.unchanged('crew', crew.id, revisionHere);
+  const outdated = ids.unchanged('crew', crew.id, (id, known) => revisionHere(id) === known);
   const id = outdated ?? (revisionHere(crew.id) ? idForCopy(crew.id) : crew.id);
   ids.came.push({ kind: 'crew', packedId: crew.id, id, revision });
   const newCrew = { ...crew, id };

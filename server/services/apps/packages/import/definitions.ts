@@ -7,14 +7,14 @@ import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { withFrontMatter } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/read.ts';
 import { replaceFile } from '../../../../storage/jsonFile.ts';
-import { agentIds, isUsedAgentId, personaFile } from '../../../../storage/personas/index.ts';
+import { agentIds, isUsedAgentId, parsePersona, personaFile } from '../../../../storage/personas/index.ts';
 import { getPlandeckMd, listPlandecks, plandeckFiles } from '../../../../storage/plandecks/index.ts';
 import { importPlandeck } from '../../../plandecks/index.ts';
 import { withNotesOf } from '../notes.ts';
-import { lineOf, withModelOf } from '../personas.ts';
+import { lineOf, withScriptsOf, withSettingsOf } from '../personas.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
-import { agentRevision, cardRevision, findSame, idForCopy } from './sameContent.ts';
+import { agentRevision, agentRevisions, cardRevision, findSame, idForCopy } from './sameContent.ts';
 
 type Kind = AppDefinition['kind'];
 
@@ -53,27 +53,30 @@ export class InstalledIds {
   card = (id: unknown): string | null => (typeof id === 'string' && id ? (this.cards.get(id) ?? id) : null);
 
   /**
-   * What an earlier version of the app has brought and nobody has changed since: the newer one takes its place. `revisionOf`
-   * answers how something of here is now, if it is there.
+   * What an earlier version of the app has brought and nobody has changed since: the newer one takes its place. `isStill`
+   * tells whether something of here is as a revision names it.
    */
-  unchanged(kind: Kind, packedId: string, revisionOf: (id: string) => string | null): string | null {
+  unchanged(kind: Kind, packedId: string, isStill: (id: string, revision: string) => boolean): string | null {
     const known = this.#earlier.get(`${kind}:${packedId}`);
-    return known && revisionOf(known.id) === known.revision ? known.id : null;
+    return known && isStill(known.id, known.revision) ? known.id : null;
   }
 }
 
 /**
  * Takes in the agents of a package. Those that are here stay as they are: another one gets an id of its own. Only what the
- * app itself has brought is renewed.
+ * app itself has brought is renewed. `workedAs` names those who have done the work of one for the app that is here: whoever
+ * takes it over may run no scripts if they may not.
  */
 export async function installAgents(
   source: AppPackage,
   choices: unknown,
   recovery: ImportRecovery,
   ids: InstalledIds,
+  workedAs: (packedId: string) => string[] = () => [],
 ): Promise<void> {
   const read = (id: string) => readFileSync(personaFile(id)!, 'utf8');
-  const revisionHere = (id: string) => (agentIds().includes(id) ? agentRevision(read(id)) : null);
+  const isStill = (id: string, revision: string) =>
+    agentIds().includes(id) && agentRevisions(read(id)).includes(revision);
   for (const [id, text] of source.texts('agents')) {
     await nextTurn();
     if (!canNameAgent(id)) continue;
@@ -82,16 +85,18 @@ export async function installAgents(
     const revision = agentRevision(text);
     const isReplaced = agentIds().includes(target);
     if (isReplaced) ids.replaced[id] = target;
-    const isSame = (known: string) => revisionHere(known) === revision;
+    const held = workedAs(id).find(former => agentIds().includes(former) && !mayRunScripts(read(former)));
+    const isSame = (known: string) => isStill(known, revision) && !(held && mayRunScripts(read(known)));
     const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame, isUsed: ids.isUsed });
-    const outdated = here ? null : ids.unchanged('agent', id, revisionHere);
+    const outdated = here ? null : ids.unchanged('agent', id, isStill);
     const installed = here ?? outdated ?? (isUsedAgentId(id) ? idForCopy(id) : id);
     ids.agents.set(id, installed);
     if (here) continue;
     const file = personaFile(installed)!;
     await recovery.captureWrite(file);
     const known = outdated && read(outdated);
-    const persona = known ? withModelOf(withNotesOf(text, known), known) : text;
+    const fresh = held ? withScriptsOf(text, read(held)) : text;
+    const persona = known ? withSettingsOf(withNotesOf(text, known), known) : fresh;
     replaceFile(
       file,
       persona.replace(/^id:.*$/m, () => `id: ${installed}`),
@@ -104,6 +109,9 @@ export async function installAgents(
     } else ids.newAgents.push(installed);
   }
 }
+
+const mayRunScripts = (persona: string): boolean =>
+  parsePersona(persona)?.allowScriptExecution !== 'disabled';
 
 /** The same for its cards. */
 export async function installCards(
@@ -122,7 +130,9 @@ export async function installCards(
     const known = listPlandecks().map(card => card.id);
     const isSame = (other: string) => revisionHere(other) === cardRevision(text);
     const here = findSame(id, { ids: known, isSame, isUsed: ids.isUsed });
-    const outdated = here ? null : ids.unchanged('card', id, revisionHere);
+    const outdated = here
+      ? null
+      : ids.unchanged('card', id, (card, revision) => revisionHere(card) === revision);
     const installed = here ?? outdated ?? (getPlandeckMd(id) === null ? id : idForCopy(id));
     ids.cards.set(id, installed);
     if (here) continue;

@@ -6,6 +6,7 @@ import { t } from '../../../../i18n/index.ts';
 import { getJob } from '../../../../models/job.ts';
 import { extractZip, refuseTooLarge } from '../../../../shared/archives/index.ts';
 import type { ImportPreview, PreparedImport } from '../../../../shared/records/appPackages.ts';
+import type { AppPermissions } from '../../../../shared/records/appPermissions.ts';
 import type { AppDependencies, AppManifest } from '../../../../shared/records/apps.ts';
 import type { Job } from '../../../../shared/records/jobs.ts';
 import { MASK } from '../../../../shared/rules/mask.ts';
@@ -18,7 +19,7 @@ import { isPublished } from '../../authoring/line.ts';
 import { currentPlatform, externalBinding, externalGranted } from '../../declaration/index.ts';
 import { slowDisk } from '../../disk/index.ts';
 import { normalizeRuntime } from '../../manifest/index.ts';
-import { effectiveGrants, placesOfFolders } from '../../permissions/index.ts';
+import { effectiveGrants, placesOfFolders, refusedAgain } from '../../permissions/index.ts';
 import { SUPPORTED_FORMAT_VERSION as supported } from '../../validator/index.ts';
 import { lineOf } from '../personas.ts';
 import { packedDocuments } from './documents.ts';
@@ -27,7 +28,7 @@ import { hasFormerData } from './formerData.ts';
 import { isLibraryHere } from './libraries.ts';
 import { missingItems } from './missing.ts';
 import { type AppPackage, readPackage } from './package.ts';
-import { agentRevision } from './sameContent.ts';
+import { agentRevision, agentRevisions } from './sameContent.ts';
 import { packedServers } from './settings.ts';
 import { workersOf } from './workers.ts';
 
@@ -70,7 +71,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
     exportedFrom: others.exportedFrom ?? null,
     idConflict: here !== null,
     formerData: hasFormerData(manifest.app.id),
-    installed: here && isPublished(here) ? choicesFor(here) : null,
+    installed: here && isPublished(here) ? choicesFor(here, manifest.permissions ?? {}) : null,
     bundled,
     nameConflicts: {
       skills: bundled.skills.map(({ name }) => name).filter(name => existsSync(join(SKILLS_DIR, name))),
@@ -95,12 +96,13 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
 }
 
 /** The new version of an app begins with what was chosen for the old one. */
-function choicesFor(app: Job): ImportPreview['installed'] {
+function choicesFor(app: Job, next: AppPermissions): ImportPreview['installed'] {
   const { permissions, runtimeBindings, agentsInstead = {} } = app.appMeta ?? {};
   const inputs = shownInputs(app);
   return {
     permissions: permissions ?? null,
     granted: effectiveGrants(app),
+    refused: refusedAgain(app.appMeta ?? {}, next),
     runtimeBindings: (runtimeBindings ?? {}) as Record<string, string>,
     external: (normalizeRuntime(app.appMeta?.runtime)?.external ?? []).flatMap(resource => {
       const place = externalGranted(app, resource) && externalBinding(app, resource);
@@ -161,5 +163,5 @@ async function describeRuntime({ manifest, findings, path }: AppPackage) {
 function statusOf(id: string, text: string): 'new' | 'same' | 'different' {
   const known = readAgentMd(id);
   if (known === null) return 'new';
-  return agentRevision(known) === agentRevision(text) ? 'same' : 'different';
+  return agentRevisions(known).includes(agentRevision(text)) ? 'same' : 'different';
 }
