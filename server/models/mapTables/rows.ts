@@ -3,6 +3,7 @@ import type { RowValues, TableRow } from '../../shared/records/tables.ts';
 import { queryGet, queryRun } from '../db.ts';
 import { readRecord } from '../jsonColumns.ts';
 import { noteMove } from './claims.ts';
+import { noteWrites } from './writes.ts';
 
 export type RowRecord = Omit<TableRow, 'values'>;
 
@@ -23,6 +24,7 @@ export function addRow(tableId: string, values: RowValues, actor: string): strin
 export function setRowValues(id: string, values: RowValues, actor: string): void {
   const text = JSON.stringify(values);
   noteMove(id, text, actor);
+  noteWrites(id, getRow(id)?.values ?? {}, values, actor);
   queryRun(
     `UPDATE map_table_rows SET values_json = ?, updated_by = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?`,
     [text, actor, id],

@@ -52,6 +52,17 @@ export function createBusinessTables(db: Database): void {
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_age ON map_table_rows (table_id, created_at)');
   indexRows(db);
 
+  // Who has changed each field last; a number is never given twice.
+  db.exec(`CREATE TABLE IF NOT EXISTS map_cell_writes (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT,
+    row_id TEXT NOT NULL,
+    field_id TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    UNIQUE (row_id, field_id)
+  )`);
+  db.exec(`CREATE TRIGGER IF NOT EXISTS map_cell_writes_row_deleted AFTER DELETE ON map_table_rows
+    BEGIN DELETE FROM map_cell_writes WHERE row_id = OLD.id; END`);
+
   createClaims(db);
   // What jobs still run for, row by row.
   db.exec(`CREATE TABLE IF NOT EXISTS map_batches (

@@ -6,7 +6,7 @@ import { BEN, type CompanyTwins } from '../../../testing/companyTwins.ts';
 import { addJob, askedIn, markerIn } from '../../../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
-import type { TwinFact } from '../../shared/records/twins.ts';
+import type { TwinActor, TwinFact } from '../../shared/records/twins.ts';
 
 let company: CompanyServer;
 let shared: CompanyTwins;
@@ -126,6 +126,98 @@ test.each([
   );
 });
 
+/** What another device tells the team. */
+const told = (
+  factId: string,
+  type: string,
+  entityKey: string,
+  payload: object,
+  baseVersion?: number,
+  actor: TwinActor = { memberId: 'member-1', instanceId: 'inst-gone', kind: 'agent' },
+) =>
+  shared.accept(twinId, {
+    ...{ protocolVersion: 1, factId, twinId, type, shellReleaseId: 'sha256:1', entityKey, baseVersion },
+    ...{ payload, actor, occurredAt: new Date().toISOString() },
+  } as TwinFact);
+
+const offline = async (work: () => Promise<unknown>) => {
+  shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  await work();
+  shared.disturbed.clear();
+  await ada.sync();
+};
+
+/** An agent of Ben's computer that doesn't do the work. */
+async function writeAsOther(rowId: string, values: object): Promise<void> {
+  const key = rowId.split(':row:')[1]!;
+  const { memberId, instanceId } = (await ben.backend.json('/api/team-twins')).identity;
+  const { version } = shared.twins.get(twinId)!.projection.entities[key]!;
+  const actor = { memberId, instanceId, kind: 'agent' } as const;
+  told(`other-${version}-${key}`, 'row.values_updated', key, { values }, version, actor);
+}
+
+interface Writing {
+  before?: (rowId: string) => Promise<unknown>;
+  after?: (rowId: string) => Promise<unknown>;
+  during?: (rowId: string) => Promise<unknown>;
+}
+
+test.each<[string, number, Writing]>([
+  [
+    'stays out where somebody has typed since it was asked for',
+    99,
+    { after: id => ben.changeOffer(id, { amount: 99 }) },
+  ],
+  [
+    'replaces what an agent has written before the work began',
+    7,
+    { after: id => writeAsOther(id, { amount: 99 }) },
+  ],
+  [
+    'stays out where another agent has written during the work',
+    99,
+    { during: id => writeAsOther(id, { amount: 99 }) },
+  ],
+  [
+    'replaces what whoever asked had typed before, also if both went out later',
+    7,
+    { before: id => ada.changeOffer(id, { amount: 5 }) },
+  ],
+  [
+    'stays out where a colleague had typed whom the one who asked had not heard of',
+    99,
+    {
+      before: async id => {
+        await ada.changeOffer(id, { title: 'Long ropes' });
+        await ben.changeOffer(id, { amount: 99 });
+      },
+    },
+  ],
+])('a result %s', async (_name, amount, { before, after, during }) => {
+  // Ben isn't on duty.
+  await takeDuty(ada);
+  const { id: rowId } = await ada.addOffer({ title: 'Ropes', amount: 1 });
+  await ben.sync();
+  let requestId = '';
+  const ask = async () => {
+    await before?.(rowId);
+    const asked = { rowId, capabilityKey: 'check', input: { outputMapping: { amount: 'price' } } };
+    ({ requestId } = await ada.twin('POST /executions', asked));
+  };
+  await (before ? offline(ask) : ask());
+  await after?.(rowId);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"price":7}' }]);
+  const running = ben.twin(`POST /executions/${requestId}/run`);
+  await waitUntil(() => model.requests.length === 1);
+  await during?.(rowId);
+  resolve();
+  expect(await running).toMatchObject({ success: amount === 7 });
+  await ben.sync();
+  expect((await ben.map(`GET /rows/${rowId}`)).row.values[field('amount')]).toBe(amount);
+});
+
 test('a job of this device works for the team, and its place is free once it is deleted', async () => {
   const { id: jobId } = await addJob(ben.backend, [{ title: 'Price', description: 'Find it for {{title}}' }]);
   await ben.twin('PUT /bindings/price', { itemType: 'workflow', itemId: jobId });
@@ -150,9 +242,10 @@ test('agents write into the rows of the team themselves', async () => {
     call('update_table_row', { row_id: rowId, values_json: JSON.stringify({ [field('amount')]: 3 }) }),
     call('list_table_rows', { ...table, filters_json: JSON.stringify({ [field('amount')]: 3 }) }),
     call('claim_table_rows', { ...table, field_id: field('state'), from_state: 'draft', to_state: 'ready' }),
-    'Done.',
+    '{"price":7}',
   );
-  expect(await run(ben, rowId, { input: {} })).toMatchObject({ success: true, output: 'Done.' });
+  const input = { outputMapping: { amount: 'price' } };
+  expect(await run(ben, rowId, { input })).toMatchObject({ success: true, output: '{"price":7}' });
   const answers = model.requests.map(({ body }) => body.messages.at(-1).content);
   expect(answers.slice(1)).toEqual([
     `Row ${rowId} updated.`,
@@ -160,25 +253,8 @@ test('agents write into the rows of the team themselves', async () => {
     expect.stringContaining('requires an accepted execution claim'),
   ]);
   const row = shared.twins.get(twinId)!.projection.entities[rowId.split(':row:')[1]]!;
-  expect(row).toMatchObject({ values: { amount: 3 }, updatedBy: { kind: 'agent', memberId: BEN.member_id } });
+  expect(row).toMatchObject({ values: { amount: 7 }, updatedBy: { kind: 'agent', memberId: BEN.member_id } });
 });
-
-/** What another device tells the team. */
-const told = (factId: string, type: string, entityKey: string, payload: object, baseVersion?: number) =>
-  shared.accept(twinId, {
-    ...{
-      protocolVersion: 1,
-      factId,
-      twinId,
-      type,
-      shellReleaseId: 'sha256:1',
-      entityKey,
-      baseVersion,
-      payload,
-    },
-    ...{ actor: { memberId: 'member-1', instanceId: 'inst-gone', kind: 'agent' } },
-    occurredAt: new Date().toISOString(),
-  } as TwinFact);
 
 test('work that somebody has taken and never ended is done again, and frees the row', async () => {
   const { id: rowId } = await ben.addOffer({ title: 'Doors' });

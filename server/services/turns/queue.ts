@@ -6,6 +6,7 @@ import { Lines } from '../../shared/lines.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
+import { jobWorker, turnWorker, workAs } from '../../shared/worker.ts';
 import { setBusyProbe } from '../agents/index.ts';
 import { appsOfTasks } from './appChats.ts';
 import { countMessage, letGoOn } from './exchanges.ts';
@@ -153,7 +154,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
   tasks.set(taskId, task);
   if (message.appId) appsOfTasks.set(taskId, message.appId);
   lineUp(agentId, () => runTask(taskId, task, message));
-  storeCard(taskId, message);
+  if (!message.begin) storeCard(taskId, message);
   return {
     success: true,
     status: 'processing',
@@ -171,14 +172,15 @@ function interruptChat(agentId: string, appId?: string): void {
   }
 }
 
-async function runTask(taskId: string, task: Task, message: TurnMessage): Promise<void> {
+async function runTask(taskId: string, task: Task, given: TurnMessage): Promise<void> {
   const { agentId, jobId, controller } = task;
   const { signal } = controller;
   const report = openTurnReport(taskId, agentId, jobId);
   const label = `chat:${agentId}`;
   try {
-    if (message.messageId) takeUp(agentId, message, taskId, signal);
-    if (signal.aborted) {
+    if (given.messageId) takeUp(agentId, given, taskId, signal);
+    const message = signal.aborted ? null : begin(taskId, given);
+    if (!message) {
       report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;
     }
@@ -187,8 +189,9 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     const requeue = (withdrawn: TurnMessage) => send(agentId, withdrawn);
     const isToCome = (other: string) => tasks.get(other)?.startedAt === null;
     // Of its own: messages that the turn takes in add to it.
+    const worker = jobId ? jobWorker(jobId) : turnWorker(taskId);
     await followTrail(currentTrail(), () =>
-      runMessageTurn({ taskId, agentId, message, signal, report, requeue, isToCome }),
+      workAs(worker, () => runMessageTurn({ taskId, agentId, message, signal, report, requeue, isToCome })),
     );
   } catch (error) {
     // Whoever waits for the turn must hear of its end, whatever went wrong.
@@ -202,6 +205,16 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     tasks.delete(taskId);
     appsOfTasks.delete(taskId);
   }
+}
+
+/** The message as it is now; null when there is nothing to do any more. */
+function begin(taskId: string, message: TurnMessage): TurnMessage | null {
+  if (!message.begin) return message;
+  const content = message.begin(taskId);
+  if (content === null) return null;
+  const told = { ...message, content, inter: message.inter && { ...message.inter, content } };
+  storeCard(taskId, told);
+  return told;
 }
 
 /** Stores the message's own card, once, and shows it. */

@@ -36,6 +36,11 @@ export interface TurnMessage extends InboxMessage {
   keep?: (taskId: string) => void;
   /** Called once, before `send` returns. */
   onAccepted?: (acceptance: Acceptance) => void;
+  /**
+   * Called when the turn begins, where what the agent is told may change while it waits; answers that, or null when there is
+   * nothing to do any more.
+   */
+  begin?: (taskId: string) => string | null;
   /** Called when a running turn has read the message, and before it goes on. */
   onRead?: () => void;
   /** Called when the running turn had taken the message but ended without reading it. */

@@ -10,6 +10,8 @@ const MEMBERS: (keyof LaunchContext)[] = [
   'deferCloseoutUntilWriteback',
   'outputMapping',
   'rowBefore',
+  'rowAsked',
+  'writesBefore',
   'writebackActor',
   'vars',
   'outputFields',

@@ -191,8 +191,12 @@ export interface LaunchContext {
   batchId?: string;
   deferCloseoutUntilWriteback?: boolean;
   outputMapping?: unknown;
-  /** What stood in the fields of the row that the run is made from, or fills in. */
+  /** What stood in the fields of the row that the run is made from, or fills in, when it began, */
   rowBefore?: Record<string, unknown>;
+  /** and in those that it fills in, when its batch did. */
+  rowAsked?: Record<string, unknown>;
+  /** The last change of any row by then. */
+  writesBefore?: { asked: number; begun: number };
   writebackActor?: string;
 }
 

@@ -26,6 +26,8 @@ export interface FactPayloads {
     idempotent: boolean;
     capabilityKey?: string;
     input?: TwinValues;
+    /** The version of the row that the writer had from the team; 0 for one that was still on its way there. */
+    seenVersion?: number;
   };
   'execution.claimed': { requestId: string; leaseUntil: string };
   'execution.completed': { requestId: string; resultFactIds: string[] };

@@ -45,7 +45,7 @@ async function openStudio(backend: TestBackend, titles: string[], { asApp = fals
     (await call(`GET /tables/${tableId}/rows`)).rows.map((row: any) => row.values[ids.Text!] ?? null);
   const run = () => call(`POST /tables/${tableId}/run-batch`, { mountId, returnToAgentId: 'agent-002' });
   const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
-  return { call, nodeId, tableId, jobId, stepIds, texts, run, runs };
+  return { call, nodeId, tableId, ids, jobId, stepIds, texts, run, runs };
 }
 
 /** A mini app that works with a copy of the job. */
@@ -125,6 +125,37 @@ test('a result is not put beside a text that the user has changed since', async 
   expect(await studio.texts()).toEqual([null, 'On Dogs']);
   const notice = events.of('agent_message').find(({ type }) => type === 'agent_notice');
   expect(notice.content).toMatch(/\[Cats\].*somebody has changed these fields/);
+});
+
+test('a result is not put where the user has typed since the batch was started', async () => {
+  await using model = await startModelServer();
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Cats', 'Birds']);
+  const { call, ids } = studio;
+  const { rows } = await call(`GET /tables/${studio.tableId}/rows`);
+  const isTyped = Promise.withResolvers<void>();
+  // The agent at work writes into another field of the row itself.
+  const values_json = JSON.stringify({ [ids.Length!]: 1 });
+  const change = { name: 'update_table_row', arguments: { row_id: rows[1].id, values_json } };
+  let finished = '';
+  model.answerAlways(request => {
+    if (askedIn(request).startsWith('Row ')) return finished;
+    finished = String(work(request, json));
+    const isWriting = askedIn(request).includes('Write about Birds');
+    return [{ until: isTyped.promise }, isWriting ? { toolCall: change } : { text: finished }];
+  });
+  const events = await backend.events();
+  await studio.run();
+  await waitUntil(() => model.requests.length === 1);
+  await call(`PATCH /rows/${rows[1].id}`, { values: { [ids.Text!]: 'Mine' } });
+  isTyped.resolve();
+  const first = await events.next('table_batch_done');
+  expect(first).toMatchObject({ done: 1, failedRows: [rows[1].id] });
+  expect(await studio.texts()).toEqual(['On Cats', 'Mine']);
+  // What was there before is to be replaced, whoever has written it.
+  await studio.run();
+  const second = await events.next('table_batch_done', ({ batchId }) => batchId !== first.batchId);
+  expect(second).toMatchObject({ done: 2 });
 });
 
 test('a row counts as done once the agent on duty has accepted it, and the next ones do not wait for that', async () => {

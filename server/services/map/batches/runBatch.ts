@@ -1,6 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { NamedRow } from '../../../shared/rules/tables/rowLines.ts';
-import { type Batch, runRow } from './runRow.ts';
+import { type Batch, type BatchRow, runRow } from './runRow.ts';
 import { tellRows } from './tellRows.ts';
 import { JobStopped, waitForLook } from './waiting.ts';
 
@@ -19,12 +19,12 @@ interface Outcome {
  * Runs a job for one row after another. A row that fails doesn't keep the others from being worked on, nor does the agent who
  * looks at the results.
  */
-export async function runRows(batch: Batch, rows: NamedRow[]): Promise<Outcome> {
+export async function runRows(batch: Batch, rows: BatchRow[]): Promise<Outcome> {
   const log = `[TableBatch] ${batch.id}`;
   const outcome: Outcome = { failed: [], stopped: [], refused: [] };
   for (const [index, row] of rows.entries()) {
     try {
-      const runId = await runRow(batch, row.id);
+      const runId = await runRow(batch, row);
       console.log(`${log} 行 ${row.id} 执行并写回完成（${index + 1}/${rows.length}）`);
       outcome.refused.push(waitForLook(runId).then(remark => (remark === null ? null : { ...row, remark })));
     } catch (error) {

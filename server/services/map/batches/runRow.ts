@@ -1,10 +1,12 @@
 import { jobToStart } from '../../../models/appWorkflows.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
+import { lastWriteSeq } from '../../../models/mapTables/writes.ts';
 import type { Failure } from '../../../shared/failed.ts';
 import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
-import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
+import type { BusinessTable, RowValues, TableRow } from '../../../shared/records/tables.ts';
 import { JOB_IN_PROGRESS } from '../../../shared/rules/messages/runFaults.ts';
+import type { NamedRow } from '../../../shared/rules/tables/rowLines.ts';
 import { WHOLE_TEXT } from './output.ts';
 import { fail, settleRun } from './settle.ts';
 import { jobChange, waitForJob } from './waiting.ts';
@@ -19,6 +21,8 @@ export type StartWorkflow = (
 /** A job that runs for rows of a table. */
 export interface Batch extends TableMapping {
   id: string;
+  /** The last change of any row when the batch was started. */
+  writesBefore: number;
   table: BusinessTable;
   jobId: string;
   /** Where the job works. */
@@ -28,9 +32,15 @@ export interface Batch extends TableMapping {
   startWorkflow: StartWorkflow;
 }
 
+export interface BatchRow extends NamedRow {
+  /** What it held when the batch was started. */
+  asked: RowValues;
+}
+
 /** Runs the job for one row as soon as it is free; answers the run, or throws why the row has failed. */
-export async function runRow(batch: Batch, rowId: string): Promise<string> {
-  const { table, outputMapping } = batch;
+export async function runRow(batch: Batch, { id: rowId, asked }: BatchRow): Promise<string> {
+  const { table, inputMapping, outputMapping } = batch;
+  const filled = Object.keys(outputMapping);
   const jobId = jobToStart(batch.jobId);
   for (;;) {
     await waitForJob(jobId);
@@ -45,12 +55,9 @@ export async function runRow(batch: Batch, rowId: string): Promise<string> {
       returnToAgentId: batch.returnToAgentId ?? undefined,
       deferCloseoutUntilWriteback: true,
       outputMapping,
-      rowBefore: Object.fromEntries(
-        [...Object.keys(outputMapping), ...Object.values(batch.inputMapping)].map(id => [
-          id,
-          row.values[id] ?? null,
-        ]),
-      ),
+      rowBefore: pick(row.values, [...filled, ...Object.values(inputMapping)]),
+      rowAsked: pick(asked, filled),
+      writesBefore: { asked: batch.writesBefore, begun: lastWriteSeq() },
       writebackActor: batch.actor,
       outputFields: [...new Set(Object.values(outputMapping))].filter(name => name !== WHOLE_TEXT),
     });
@@ -62,6 +69,9 @@ export async function runRow(batch: Batch, rowId: string): Promise<string> {
     await jobChange();
   }
 }
+
+const pick = (values: RowValues, fieldIds: string[]): RowValues =>
+  Object.fromEntries(fieldIds.map(id => [id, values[id] ?? null]));
 
 /** What the job gets of a row: the fields that it has inputs for, or else all. */
 function inputOf({ values }: TableRow, { table, inputMapping }: Batch) {

@@ -1,8 +1,11 @@
 import { finalOutput, getExecution } from '../../../models/jobExecutions.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
+import { listWrites } from '../../../models/mapTables/writes.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
+import { forbidsResult } from '../../../shared/rules/tables/lastWrite.ts';
+import { jobWorker, workAs } from '../../../shared/worker.ts';
 import { afterBatchWriteback } from '../closeout/index.ts';
 import { updateRow } from '../tables/index.ts';
 import { readOutput } from './output.ts';
@@ -66,7 +69,7 @@ async function release(executionId: string, work: () => 'written' | 'skipped'): 
 }
 
 function writeBack(run: JobExecution): 'written' | 'skipped' {
-  const { rowId = '', outputMapping, rowBefore, writebackActor, executionError } = run.context ?? {};
+  const { rowId = '', outputMapping, writebackActor, executionError } = run.context ?? {};
   const reason = executionError || `workflow execution ${run.status}`;
   if (run.status === 'cancelled') throw new JobStopped(reason);
   if (run.status !== 'completed') throw new Error(reason);
@@ -74,12 +77,22 @@ function writeBack(run: JobExecution): 'written' | 'skipped' {
   if (!row) throw new Error(`row not found: ${rowId}`);
   const values = readOutput(finalOutput(run), (outputMapping ?? {}) as Record<string, string>);
   if (Object.keys(values).length === 0) return 'skipped';
-  if (isEdited(row, rowBefore)) throw new Error(RUN_FAULTS.rowChanged);
-  updateRow(rowId, values, writebackActor);
+  if (isOutdated(run, row)) throw new Error(RUN_FAULTS.rowChanged);
+  workAs(jobWorker(run.job_id), () => updateRow(rowId, values, writebackActor));
   return 'written';
 }
 
-/** Whether the user has written into these fields since; the agents of the run may have done so themselves. */
-const isEdited = ({ values, updated_by }: TableRow, before: Record<string, unknown> = {}): boolean =>
-  !updated_by?.startsWith('agent:') &&
-  Object.entries(before).some(([id, value]) => JSON.stringify(values[id] ?? null) !== JSON.stringify(value));
+/** Runs that an earlier version has begun know only what the row held then; no change from before is known either. */
+function isOutdated({ job_id: jobId, context }: JobExecution, { id, values }: TableRow): boolean {
+  const { rowBefore = {}, rowAsked = rowBefore, outputMapping, writesBefore } = context ?? {};
+  const { asked = 0, begun = 0 } = writesBefore ?? {};
+  return listWrites(id).some(({ seq, fieldId, writer }) => {
+    const isOther = (known: Record<string, unknown>) =>
+      fieldId in known && (known[fieldId] ?? null) !== (values[fieldId] ?? null);
+    const by = writer === 'user' ? 'person' : writer === jobWorker(jobId) ? 'worker' : 'others';
+    const isSinceAsked = seq > asked && isOther(rowAsked);
+    const isSinceBegun = seq > begun && isOther(rowBefore);
+    const isFilled = fieldId in ((outputMapping ?? {}) as object);
+    return forbidsResult({ by, isSinceAsked, isSinceBegun }, { isFilled });
+  });
+}

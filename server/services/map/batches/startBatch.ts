@@ -2,6 +2,7 @@ import { getJob } from '../../../models/job.ts';
 import { keepTrying } from '../../../models/keepTrying.ts';
 import { forgetBatch, keepBatch } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
+import { lastWriteSeq } from '../../../models/mapTables/writes.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
@@ -51,8 +52,12 @@ export function startBatch(
   const mapping = { inputMapping, outputMapping };
   keepBatch({ id, tableId, jobId, rowIds });
   active.add(key);
-  const rows = rowIds.map(rowId => ({ id: rowId, title: titleOfRow(getRow(rowId)!, table) }));
-  const batch = { id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow };
+  const rows = rowIds.map(rowId => {
+    const row = getRow(rowId)!;
+    return { id: rowId, title: titleOfRow(row, table), asked: row.values };
+  });
+  const writesBefore = lastWriteSeq();
+  const batch = { id, writesBefore, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow };
   void runRows(batch, rows)
     .finally(() => active.delete(key))
     .then(outcome => {

@@ -6,11 +6,12 @@ import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { virtualNodeContext } from '../teamMap/index.ts';
-import { requireTwin, syncAnew } from '../twinReplica/index.ts';
+import { syncAnew } from '../twinReplica/index.ts';
+import { beginWork, withNewestInputs } from './beginning.ts';
 import { capabilityOf } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
-import { withNewestInputs } from './rowFields.ts';
-import { runWork } from './runner.ts';
+
+import { type Outcome, runWork } from './runner.ts';
 import { CANCELLED, settle } from './settle.ts';
 import { stop, takeRequest } from './takeRequest.ts';
 import { writeBack } from './writeBack.ts';
@@ -45,22 +46,20 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
   const { twinId, requestId, signal } = task;
   try {
     await syncAnew(twinId);
-    const taken = await takeRequest(task);
-    const { binding, failure } = taken;
-    if (failure) return await settle(twinId, taken.request, { failure });
-
-    const row = tables.getRow(teamId(twinId, 'row', taken.request.entityKey));
-    if (!row) return await settle(twinId, taken.request, { failure: 'ROW_NOT_FOUND' });
-    const request = withNewestInputs(taken.request, row);
-    const since = requireTwin(twinId).records.seq;
-    task.onClaimed(request);
-    const work = { binding: binding!, request, row, nodeId: nodeOf(twinId, request), signal };
-    const outcome = await runWork(work, jobs).catch(error => ({
-      success: false,
-      status: signal.aborted ? 'cancelled' : 'error',
-      output: undefined,
-      error: messageOf(error),
-    }));
+    const { request, binding, failure } = await takeRequest(task);
+    if (!binding) return await settle(twinId, request, { failure });
+    const row = tables.getRow(teamId(twinId, 'row', request.entityKey));
+    if (!row) return await settle(twinId, request, { failure: 'ROW_NOT_FOUND' });
+    task.onClaimed(withNewestInputs(request, row));
+    const begin = (worker: string) => beginWork(twinId, request, worker, tables);
+    const work = { binding, request, begin, nodeId: nodeOf(twinId, request), signal };
+    const outcome = await runWork(work, jobs).catch(
+      (error): Outcome => ({
+        success: false,
+        status: signal.aborted ? 'cancelled' : 'error',
+        error: messageOf(error),
+      }),
+    );
     if (task.isEnding()) return stop('EXECUTION_INTERRUPTED');
 
     const output = outcome.output ?? '';
@@ -68,7 +67,7 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
       return { ...(await settle(twinId, request, { failure: CANCELLED, isCancelled: true })), output };
     }
     const done = outcome.success
-      ? await writeBack({ twinId, request, row, since, output }, tables)
+      ? await writeBack(outcome.begun!, output, tables)
       : { failure: outcome.error?.trim() || RUN_FAULTS.workFailed };
     return { ...(await settle(twinId, request, done)), output };
   } catch (error) {

@@ -7,10 +7,10 @@ import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { requireTwin, tellFruitless } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
+import { varsOf } from './beginning.ts';
 import { capabilityOf, findBinding } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
 import type { Requested, RequestOptions } from './requests.ts';
-import { varsOf } from './rowFields.ts';
 
 type Values = Record<string, unknown>;
 

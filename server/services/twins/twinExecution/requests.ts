@@ -39,7 +39,9 @@ export async function requestWork(
     throw new Refusal(400, '执行参数无效', { code: 'INVALID_EXECUTION_OPTIONS' });
   }
   const entityKey = rowId.slice(teamId(twinId, 'row', '').length);
-  const payload = { actionKey: String(actionKey || key), capabilityKey: key, idempotent, input };
+  const seenVersion = requireTwin(twinId).records.find('entities', entityKey)?.version ?? 0;
+  const asked = { actionKey: String(actionKey || key), capabilityKey: key, idempotent, input };
+  const payload = { ...asked, seenVersion };
   const baseVersion = row.version || undefined;
   const sent = await enqueue(twinId, { type: 'execution.requested', entityKey, baseVersion, payload });
   return { requestId: sent.factId, entityKey, syncStatus: sent.syncStatus, error: sent.error };

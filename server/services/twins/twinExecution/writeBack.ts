@@ -1,30 +1,20 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import type { TableRow } from '../../../shared/records/tables.ts';
-import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { syncAnew } from '../twinReplica/index.ts';
+import type { Begun } from './beginning.ts';
 import type { Collaborators } from './collaborators.ts';
+import { isOutdated } from './outdated.ts';
 import { outputValues } from './outputValues.ts';
-import { isOutdated } from './rowFields.ts';
 import type { End } from './settle.ts';
-
-interface Result {
-  twinId: string;
-  request: TwinRequest;
-  /** The row as the work began with it, */
-  row: TableRow;
-  /** and the last fact by then. */
-  since: number;
-  output: unknown;
-}
 
 /** Writes into the row what the work has answered, if the request says where it belongs. */
 export async function writeBack(
-  result: Result,
+  begun: Begun,
+  output: unknown,
   { getRow, getTable, updateRow }: Collaborators['tables'],
 ): Promise<End> {
-  const { twinId, request, row, output } = result;
+  const { twinId, request, row } = begun;
   const { outputMapping } = request.input;
   if (!isRecord(outputMapping) || Object.keys(outputMapping).length === 0) return {};
   const resultFactIds: string[] = [];
@@ -32,9 +22,9 @@ export async function writeBack(
     const values = outputValues(output, outputMapping as Record<string, string>);
     // Whoever has changed the row meanwhile should be heard first.
     await syncAnew(twinId).catch(() => {});
-    const [now, table] = [getRow(row.id), getTable(row.table_id)];
-    if (!now || !table) return { failure: 'ROW_NOT_FOUND' };
-    if (isOutdated(result, now, table)) return { failure: RUN_FAULTS.rowChanged };
+    const table = getTable(row.table_id);
+    if (!getRow(row.id) || !table) return { failure: 'ROW_NOT_FOUND' };
+    if (isOutdated(begun, table)) return { failure: RUN_FAULTS.rowChanged };
     const sent = await updateRow(row.id, values, `agent:team:${request.requestId}`);
     if (sent.factId) resultFactIds.push(sent.factId);
     return {

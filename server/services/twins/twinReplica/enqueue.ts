@@ -18,6 +18,7 @@ import { rowNews } from './announce.ts';
 import { settleAfter } from './colleagues.ts';
 import { type FactInput, makeFact } from './facts.ts';
 import { withoutLate } from './meeting.ts';
+import { noteOwnWork } from './ownWork.ts';
 import { awaitingAnswer } from './refusals.ts';
 import { tellMap } from './status.ts';
 import { ignore, syncAnew, syncTwin } from './sync.ts';
@@ -44,6 +45,7 @@ export async function enqueueAll(
   { isSettled = false } = {},
 ): Promise<SentFact[]> {
   const facts = inputs.map(input => makeFact(twinId, input));
+  facts.forEach(noteOwnWork);
   runTransaction(() => {
     for (const fact of facts) addToOutbox(fact, canonicalStringify(fact));
   });

@@ -4,6 +4,7 @@ export type { FactInput } from './facts.ts';
 export { REPEATED, tellFruitless, tellLeft } from './fruitless.ts';
 export { capabilities, refreshTwins } from './list.ts';
 export { startAll, stopAll } from './live.ts';
+export { followWorker, forgetWorker } from './ownWork.ts';
 export { isolateAll } from './revoke.ts';
 export { standings, TOO_LATE, writtenBy } from './standing.ts';
 export { publicReplica, status } from './status.ts';
