@@ -1,6 +1,6 @@
 import { Forward, Reply, ReplyAll } from '@lucide/vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
-import { isWrittenBy } from '../people.ts';
+import { isOwnMail } from '../../../server/shared/rules/ownMail.ts';
 
 export const ANSWERS = [
   { mode: 'reply', icon: Reply },
@@ -10,5 +10,5 @@ export const ANSWERS = [
 
 /** What an answer to a whole thread answers: the newest mail that the user hasn't written. */
 export function newestOfOthers(messages: MailMessage[], ownAddresses: string[]): MailMessage {
-  return messages.findLast(({ from }) => !isWrittenBy(from, ownAddresses)) ?? messages.at(-1)!;
+  return messages.findLast(message => !isOwnMail(message, ownAddresses)) ?? messages.at(-1)!;
 }

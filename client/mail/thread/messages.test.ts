@@ -9,6 +9,8 @@ test('an answer to a thread answers the newest mail of others', () => {
   const [bob, cy, own] = [from('1', 'bob@x'), from('2', 'cy@x'), from('3', 'ann@x')];
   expect(newestOfOthers([bob!, cy!, own!], ['ann@x'])).toBe(cy);
   expect(newestOfOthers([own!], ['ann@x'])).toBe(own);
+  const request = { ...from('4', 'ann@x'), replyTo: [{ name: 'Kim', address: 'kim@x' }] };
+  expect(newestOfOthers([bob!, request, own!], ['ann@x'])).toBe(request);
 });
 
 test('only pictures that the text shows are no files of a mail', () => {

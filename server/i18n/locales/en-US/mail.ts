@@ -98,7 +98,7 @@ export default {
     changed: 'The draft has been changed meanwhile',
     badMode: 'A draft is new, a reply, a reply to all or a forward',
     noOriginal: 'The message that this answers does not exist',
-    original: '---- Original message ----',
+    notAttached: 'Not attached: {names}',
     wrote: 'On {date}, {time}, {name} wrote:',
     head: { from: 'From: ', date: 'Date: ', subject: 'Subject: ', to: 'To: ', cc: 'Cc: ' },
     tooManyRecipients: 'A line can hold 100 recipients at most',

@@ -90,7 +90,7 @@ export default {
     changed: '草稿已被修改',
     badMode: '撰写模式无效',
     noOriginal: '原邮件不存在',
-    original: '---- 原邮件 ----',
+    notAttached: '未附带的文件：{names}',
     wrote: '{name} 于 {date} {time} 写道：',
     head: { from: '发件人：', date: '时间：', subject: '主题：', to: '收件人：', cc: '抄送：' },
     tooManyRecipients: '收件人数量超过上限',

@@ -10,7 +10,7 @@ import { isLocalId } from '../ids.ts';
 import type { OutgoingMessage } from '../types.ts';
 import { findUpload, readUpload } from '../uploads.ts';
 
-const MAX_ATTACHMENTS = 20;
+export const MAX_ATTACHMENTS = 20;
 const MAX_TOTAL_BYTES = 50 * 1024 * 1024;
 
 /** What a draft is to carry, with names and sizes as they are on this computer. */

@@ -18,6 +18,8 @@ export interface DraftContent {
   inReplyTo: string | null;
   references: string[];
   threadId: string | null;
+  /** Names the files of a forwarded mail that don't go with it. */
+  leftOut: string;
 }
 
 export const EMPTY_CONTENT: DraftContent = {
@@ -32,6 +34,7 @@ export const EMPTY_CONTENT: DraftContent = {
   inReplyTo: null,
   references: [],
   threadId: null,
+  leftOut: '',
 };
 
 export function contentOf(row: DraftRow): DraftContent {
@@ -47,5 +50,6 @@ export function contentOf(row: DraftRow): DraftContent {
     inReplyTo: row.in_reply_to,
     references: storedList(row.references_json),
     threadId: row.thread_id,
+    leftOut: '',
   };
 }

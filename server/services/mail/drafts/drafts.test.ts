@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type ImapServer, mail as source, startImapServer } from '../../../../testing/imap/index.ts';
+import { addMailAccount } from '../../../../testing/mail.ts';
 import { startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
 import type { MailAddress, MailDraftInput } from '../../../shared/records/mail.ts';
 import { addAccount, updateAccount } from '../accounts/index.ts';
@@ -36,6 +37,7 @@ beforeAll(async () => {
     enabled: false,
   });
   accountId = account.id;
+  addMailAccount(mail, { id: 'mail-2', email: 'second@example.com', enabled: 0 });
   const letter = {
     id: '<l@x>',
     subject: 'Re: Plan',
@@ -131,12 +133,24 @@ test('says whose words an answer quotes, and keeps a forwarded mail as it was la
 });
 
 test.each([
-  ['Bob <bob@example.org>', 'bob', 'bob dee'],
-  ['Ann <ann@example.com>', 'ann', 'dee'],
-])('an answer to a mail of the own account goes to whom that went: %s', async (to, reply, replyAll) => {
-  const subject = `To ${to}`;
-  const headers = ['Cc: dee@example.org', 'Reply-To: office@example.com'];
-  imap.folder('INBOX').add(source({ from: 'Ann <ann@example.com>', to, subject, text: 'Hello', headers }));
+  ['to Bob', { to: 'Bob <bob@example.org>' }, 'bob', 'bob dee'],
+  ['to oneself', { to: 'Ann <ann@example.com>' }, 'ann', 'dee'],
+  ['with answers to the own accounts', { replyTo: 'Ann@Example.com, second@example.com' }, 'bob', 'bob dee'],
+  ['with answers elsewhere', { replyTo: 'office@example.com', folder: 'Sent' }, 'bob', 'bob dee'],
+  ['under another name', { from: 'info@example.com', folder: 'Sent' }, 'bob', 'bob dee'],
+  ['by the website', { to: 'ann@example.com', replyTo: 'Kim <kim@example.org>' }, 'kim', 'kim dee'],
+  [
+    'by the website, which keeps a copy',
+    { to: 'ann@example.com', cc: '', replyTo: 'Kim <kim@example.org>', folder: 'Sent' },
+    'kim',
+    'kim',
+  ],
+])('an answer to a mail in the own name goes to its readers, or to who asks in it: %s', async (...row) => {
+  const [subject, about, reply, replyAll] = row;
+  const written = { from: 'Ann <ann@example.com>', to: 'bob@example.org', cc: 'dee@example.org', ...about };
+  const { replyTo, folder = 'INBOX', cc, ...head } = { replyTo: '', folder: 'INBOX', ...written };
+  const headers = [cc && `Cc: ${cc}`, replyTo && `Reply-To: ${replyTo}`].filter(Boolean);
+  imap.folder(folder).add(source({ ...head, subject, text: 'Hello', headers }));
   await mail.imap.syncAccount(accountId);
   const peopleOf = (mode: 'reply' | 'replyAll') => {
     const answer = draft({ mode, messageId: messageId(subject) });
@@ -144,6 +158,48 @@ test.each([
   };
   expect([peopleOf('reply'), peopleOf('replyAll')]).toEqual([reply, replyAll]);
 });
+
+test('forwards what there is room for, and names the other files, the pictures of the text first', async () => {
+  const part = (name: string, type: string, more = '') =>
+    `--x\r\nContent-Type: ${type}; name=${name}\r\n${more}\r\n${name}`;
+  const logos = Array.from({ length: 3 }, (_, at) =>
+    part(`logo${at}.png`, 'image/png', `Content-ID: <logo${at}>\r\n`),
+  );
+  const files = Array.from({ length: 19 }, (_, at) => part(`${at}.pdf`, 'application/pdf'));
+  const html =
+    '--x\r\nContent-Type: text/html\r\n\r\n<img src="cid:logo0"><img src="cid:logo1"><img src="cid:logo2">';
+  const text = [html, ...logos, ...files, '--x--'].join('\r\n');
+  const headers = ['Content-Type: multipart/related; boundary=x'];
+  imap.folder('INBOX').add(source({ subject: 'Long thread', headers, text }));
+  await mail.imap.syncAccount(accountId);
+  // As if it were too large to be kept.
+  mail.store.run("UPDATE mail_attachments SET storage_path = NULL WHERE filename = '7.pdf'");
+  const forward = draft({ mode: 'forward', messageId: messageId('Long thread') });
+  const names = forward.attachments.map(({ filename }) => filename);
+  expect([names.length, names.filter(name => name.endsWith('.pdf')).length]).toEqual([20, 18]);
+  const [, line] = /^\n\nNot attached: (.+)\n\n---- Original message ----\n/.exec(forward.text)!;
+  expect(line!.split(', ').sort()).toEqual(['7.pdf', expect.stringMatching(/^logo\d\.png$/)]);
+
+  const note = { text: 'For you', html: '<p>For you</p>' };
+  const brief = draft({ mode: 'forward', messageId: messageId('Long thread'), ...note });
+  expect(brief).toMatchObject({
+    text: `For you\n\nNot attached: ${line}`,
+    html: `<p>For you</p><p>Not attached: ${line}</p>`,
+  });
+});
+
+test.each(['---- Original message ----', '---- 原邮件 ----'])(
+  'only the line above a quoted mail begins it: %s',
+  async title => {
+    const typed = 'Hi\n\n---- What to bring ----\nThe contract and 400 euros';
+    const { id } = draft({ mode: 'forward', messageId: messageId('Offer'), to: 'bob@example.org' });
+    draft({ id, text: `${typed}\n\n${title}\n> 3.42` });
+    await sendDraft(mail, id);
+    const sent = smtp.mails[0]!.source;
+    expect(sent.match(/400 euros/g)).toHaveLength(2);
+    expect(sent).toMatch(/400 euros<\/p>[\s\S]*<table>/);
+  },
+);
 
 test('keeps what a change leaves open', () => {
   const { id, ...answer } = draft({ mode: 'replyAll', messageId: messageId('Re: Plan'), text: '' });

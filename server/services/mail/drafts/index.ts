@@ -3,6 +3,7 @@ import { t } from '../../../i18n/index.ts';
 import type { DraftMode, MailDraft, MailDraftInput, MailSender } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { draftIdOf } from '../../../shared/rules/draftId.ts';
+import { escapeHtml } from '../../../shared/rules/text/escapeHtml.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import { openAccount } from '../agentAccess.ts';
 import type { MailDatabase } from '../database/index.ts';
@@ -42,9 +43,8 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   const mode = input.mode ?? stored?.mode ?? 'new';
   if (!MODES.includes(mode)) throw new Refusal(400, t('mail.draft.badMode'));
 
-  const base = stored ? contentOf(stored) : beginningOf(store, account, mode, input.messageId, caller);
-  const text = String(input.text ?? base.text);
-  const html = String(input.html ?? base.html);
+  const base = stored ? contentOf(stored) : beginningOf(store, account, mode, input, caller);
+  const { text, html } = lettersOf(input, base);
   if (Math.max(text.length, html.length) > MAX_TEXT_LENGTH) throw new Refusal(400, t('mail.draft.tooLong'));
   // What a stored draft carries was checked when it was chosen, and is read again when it is sent.
   const attachments =
@@ -120,10 +120,19 @@ function beginningOf(
   store: MailDatabase,
   account: AccountRow,
   mode: DraftMode,
-  messageId: string | undefined,
+  input: MailDraftInput,
   author: MailSender,
 ): DraftContent {
-  return messageId && mode !== 'new' ? answerTo(store, account, mode, messageId, author) : EMPTY_CONTENT;
+  return input.messageId && mode !== 'new' ? answerTo(store, account, mode, input, author) : EMPTY_CONTENT;
+}
+
+/** Whoever writes a text of their own above a forwarded mail leaves unsaid which files don't go with it. */
+function lettersOf(input: MailDraftInput, { text, html, leftOut }: DraftContent) {
+  const note = leftOut && `\n\n${leftOut}`;
+  return {
+    text: typeof input.text === 'string' ? input.text + note : text,
+    html: input.html ? input.html + (leftOut && `<p>${escapeHtml(leftOut)}</p>`) : (input.html ?? html),
+  };
 }
 
 function publicDraft(row: DraftRow): MailDraft {

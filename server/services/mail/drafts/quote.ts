@@ -1,5 +1,6 @@
 import { currentLocale, t } from '../../../i18n/index.ts';
 import type { DraftMode, MailAddress, MailSender } from '../../../shared/records/mail.ts';
+import { QUOTE_TITLES } from '../../../shared/rules/quotedMail.ts';
 import { escapeHtml } from '../../../shared/rules/text/escapeHtml.ts';
 import type { MessageRow } from '../database/rows.ts';
 import { textOfHtml } from '../mime/htmlText.ts';
@@ -14,16 +15,18 @@ interface Quote {
 
 /**
  * What an answer says of the message that it answers, below two empty lines for what the author writes. The end of a
- * very long text stays away. Agents write a text of their own without the quote in it: for them, every forwarded mail stands
+ * very long text stays away. `note` stands between the two. Agents write a text of their own without the quote in it: for them, every forwarded mail stands
  * apart.
  */
-export function quote(mode: DraftMode, message: MessageRow, author: MailSender): Quote {
+export function quote(mode: DraftMode, message: MessageRow, author: MailSender, note = ''): Quote {
   const isForward = mode === 'forward';
   const head = isForward ? headLines(message) : [attribution(message)];
   const written = message.text_body.trim() ? message.text_body : textOfHtml(message.html_body);
   const lines = written.split(/\r?\n/).map(line => `> ${line}`);
-  const title = t('mail.draft.original');
-  const text = ['', '', title, ...head, ...lines].join('\n').slice(0, MAX_TEXT_LENGTH);
+  const title = QUOTE_TITLES[currentLocale()];
+  const text = ['', '', ...(note ? [note, ''] : []), title, ...head, ...lines]
+    .join('\n')
+    .slice(0, MAX_TEXT_LENGTH);
   const plain = author === 'agent' ? escapeHtml(written).replace(/\r?\n/g, '<br>') : '';
   const html = message.html_body.trim() || plain;
   return { text, forwarded: isForward && html ? laidOut([title, ...head], html) : '' };

@@ -1,9 +1,8 @@
 import { t } from '../../../i18n/index.ts';
-import type { AddressInput, DraftMode, MailAddress } from '../../../shared/records/mail.ts';
+import type { AddressInput, DraftMode, MailAddress, MailMessage } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { isMailAddress, readPerson } from '../../../shared/rules/mailAddress.ts';
-import type { MessageRow } from '../database/rows.ts';
-import { storedList } from '../storedList.ts';
+import { isOwnMail } from '../../../shared/rules/ownMail.ts';
 
 const MAX_RECIPIENTS = 100;
 const MAX_NAME_LENGTH = 200;
@@ -45,26 +44,24 @@ function readAddress(text: string): string {
   throw new Refusal(400, t('mail.draft.badAddress', { address: address || t('mail.draft.noAddress') }));
 }
 
-/** Whom an answer to a message goes to, as long as its author says nothing else. */
+/** Whom an answer to a message goes to, as long as its author says nothing else. `own` are all addresses of the user. */
 export function defaultRecipients(
   mode: DraftMode,
-  message: MessageRow,
+  message: MailMessage,
   ownAddress: string,
+  own: string[],
 ): { to: MailAddress[]; cc: MailAddress[] } {
-  const from = storedList<MailAddress>(message.from_json);
-  const receivers = storedList<MailAddress>(message.to_json);
-  const replyTo = storedList<MailAddress>(message.reply_to_json);
+  const { from, replyTo, to: receivers } = message;
   const author = replyTo.length > 0 ? replyTo : from;
   const others = (people: MailAddress[]) => people.filter(({ address }) => address !== ownAddress);
   // Who adds something to a mail of their own means its readers.
-  const isOwn = from.some(({ address }) => address === ownAddress);
+  const isOwn = isOwnMail(message, own, [ownAddress]);
   switch (mode) {
     case 'reply':
       return { to: withoutDoubles(isOwn ? receivers : author), cc: [] };
     case 'replyAll': {
       const to = isOwn ? receivers : [...author, ...receivers];
-      const cc = storedList<MailAddress>(message.cc_json);
-      return { to: withoutDoubles(others(to)), cc: withoutDoubles(others(cc)) };
+      return { to: withoutDoubles(others(to)), cc: withoutDoubles(others(message.cc)) };
     }
     case 'new':
     case 'forward':
