@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { WireMessage } from '../server/runtime/llm/types.ts';
+import type { ContentPart, WireMessage } from '../server/runtime/llm/types.ts';
 
 // What some vendors don't take in the messages of a conversation.
 
@@ -11,24 +11,73 @@ export function withoutReasoning(messages: WireMessage[]): WireMessage[] {
 }
 
 /**
- * The strictest order that a vendor asks for: instructions only at the beginning, the model's own words between a
- * tool's result and what the user says, and neither empty nor last; ids of calls have nine letters and digits.
+ * What every vendor takes: one message of instructions, at the front, and no answer that holds neither words nor calls.
+ * What the system says later goes as the user's.
+ */
+export function inCommonForm(messages: WireMessage[]): WireMessage[] {
+  const told = messages.filter(message => message.role !== 'assistant' || isAnswer(message));
+  const talkBegins = told.findIndex(({ role }) => role !== 'system');
+  const talk = talkBegins < 0 ? [] : told.slice(talkBegins);
+  const instructions = told.slice(0, told.length - talk.length);
+  return [
+    ...(instructions.length > 0 ? [instructions.reduce(join)] : []),
+    ...talk.map(message => (message.role === 'system' ? { ...message, role: 'user' as const } : message)),
+  ];
+}
+
+/**
+ * The strictest order that a vendor asks for, made from the common form: user and model speak in turns, the user first
+ * and last; the model also between a tool's result and what the user says. Ids of calls have nine letters and digits.
  */
 export function inStrictOrder(messages: WireMessage[]): WireMessage[] {
-  const talkBegins = messages.findIndex(({ role }) => role !== 'system');
+  const noted: WireMessage = {
+    role: 'assistant',
+    content: 'Noted.',
+    // Who wants reasoning wants it with every answer.
+    ...(hasReasoning(messages) && { reasoning_content: 'Noted.' }),
+  };
   const ordered: WireMessage[] = [];
-  for (const [index, message] of messages.entries()) {
-    if (message.role === 'assistant' && !message.tool_calls?.length && !message.content?.length) continue;
-    const isNotice = message.role === 'system' && index > talkBegins;
-    const next: WireMessage = isNotice ? { ...message, role: 'user' } : withShortIds(message);
-    if (next.role === 'user' && ordered.at(-1)?.role === 'tool') {
-      ordered.push({ role: 'assistant', content: 'Noted.' });
+  for (const message of messages.map(withShortIds)) {
+    const before = ordered.at(-1);
+    if (before?.role === message.role && message.role !== 'tool' && !before.tool_calls?.length) {
+      ordered.splice(-1, 1, join(before, message));
+      continue;
     }
-    ordered.push(next);
+    if (message.role === 'user' && before?.role === 'tool') ordered.push(noted);
+    if (message.role === 'assistant' && (!before || before.role === 'system')) ordered.push(GO_ON);
+    ordered.push(message);
   }
-  if (ordered.at(-1)?.role === 'assistant') ordered.push({ role: 'user', content: 'Go on.' });
-  return ordered;
+  return /user|tool/.test(ordered.at(-1)?.role ?? '') ? ordered : [...ordered, GO_ON];
 }
+
+const GO_ON: WireMessage = { role: 'user', content: 'Go on.' };
+
+const isAnswer = ({ content, tool_calls: calls }: WireMessage): boolean =>
+  Boolean(calls?.length) || partsOf(content).some(part => part.type !== 'text' || part.text.trim() !== '');
+
+/** Both as one message, a blank line apart. The calls of the first would lose their results. */
+function join(first: WireMessage, second: WireMessage): WireMessage {
+  const thoughts = [first.reasoning_content, second.reasoning_content].filter(Boolean).join('\n\n');
+  return {
+    ...first,
+    ...second,
+    content: joinContents(first.content, second.content),
+    ...(thoughts && { reasoning_content: thoughts }),
+  };
+}
+
+function joinContents(first: WireMessage['content'], second: WireMessage['content']): WireMessage['content'] {
+  if (!first?.length || !second?.length) return first?.length ? first : second;
+  if (typeof first === 'string' && typeof second === 'string') return `${first}\n\n${second}`;
+  const [earlier, later] = [partsOf(first), partsOf(second)];
+  const [end, start] = [earlier.at(-1), later[0]];
+  if (end?.type !== 'text' || start?.type !== 'text') return [...earlier, ...later];
+  const meeting = { ...end, text: `${end.text}\n\n${start.text}` };
+  return [...earlier.slice(0, -1), meeting, ...later.slice(1)];
+}
+
+const partsOf = (content: WireMessage['content']): ContentPart[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? []);
 
 function withShortIds(message: WireMessage): WireMessage {
   const { tool_calls: calls, tool_call_id: id } = message;

@@ -7,7 +7,12 @@ import { retryReasonOf } from '../server/runtime/llm/modelErrors.ts';
 import type { LlmRequest, LlmStreamChunk } from '../server/runtime/llm/types.ts';
 import type { RetryReason } from '../server/shared/records/chat.ts';
 import { anthropic, gemini, openAi } from '../testing/modelProtocols.ts';
-import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
+import {
+  type ModelAnswer,
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+} from '../testing/modelServer.ts';
 import type { ModelParameters } from './configFile.ts';
 import { createGateway } from './server.ts';
 
@@ -333,6 +338,96 @@ describe('the gateway', () => {
     expect((await ask('effort', body)).at(-1)).toBeDefined();
     expect(vendor.requests.at(-1)!.body).not.toHaveProperty(name);
     fresh.close();
+  });
+
+  const picture = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,aGk=' } };
+  const call = {
+    id: 'functions.read:0',
+    type: 'function' as const,
+    function: { name: 'read', arguments: '{}' },
+  };
+  /** What a summary has left of a talk that was stopped, interrupted and noticed. */
+  const scraps: LlmRequest['messages'] = [
+    { role: 'system', content: 'Be brief.' },
+    { role: 'system', content: 'A summary.' },
+    { role: 'assistant', content: 'I have looked.' },
+    { role: 'user', content: 'And?' },
+    { role: 'assistant', content: ' \n', reasoning_content: 'Hm.' },
+    { role: 'user', content: [{ type: 'text', text: 'Look' }, picture] },
+    { role: 'user', content: 'Now' },
+    { role: 'assistant', content: 'I look.' },
+    { role: 'assistant', content: null, tool_calls: [call] },
+    { role: 'tool', tool_call_id: call.id, content: 'text of a' },
+    { role: 'system', content: 'New mail.' },
+  ];
+  const refusals: [string, ModelAnswer][] = [
+    [
+      'a status',
+      { status: 500, body: { error: { message: 'Conversation roles must alternate user/assistant' } } },
+    ],
+    ['an event', [{ chunk: { error: { message: 'conversation roles must alternate' } } }]],
+  ];
+
+  test.each(refusals)(
+    'learns from %s that a model wants to speak in turns, for this model alone',
+    async (_, no) => {
+      const vendor = vendors['openai']!;
+      const fresh = createGateway({ masterKey: 'master', models }).listen(0, '127.0.0.1');
+      await once(fresh, 'listening');
+      const members = {
+        messages: scraps,
+        baseUrl: `http://127.0.0.1:${(fresh.address() as AddressInfo).port}/v1`,
+      };
+      const sent = () => vendor.requests.at(-1)!.body.messages;
+
+      await ask('openai', members);
+      expect(sent()).toEqual([
+        { role: 'system', content: 'Be brief.\n\nA summary.' },
+        ...scraps.slice(2, 4),
+        ...scraps.slice(5, -1),
+        { role: 'user', content: 'New mail.' },
+      ]);
+
+      // Two that are under way at the same time are both refused.
+      const isInTurns = ({ body }: ModelRequest) => body.messages[1].content === 'Go on.';
+      vendor.answerAlways(request => (isInTurns(request) ? 'Yes' : no));
+      const answers = await Promise.all([ask('openai', members), ask('openai', members)]);
+      expect(answers.map(([first]) => first)).toEqual([
+        { type: 'content', text: 'Yes' },
+        { type: 'content', text: 'Yes' },
+      ]);
+      const count = vendor.requests.length;
+      await ask('openai', members);
+      expect(vendor.requests).toHaveLength(count + 1);
+      const id = expect.stringMatching(/^\w{9}$/);
+      expect(sent()).toEqual([
+        { role: 'system', content: 'Be brief.\n\nA summary.' },
+        { role: 'user', content: 'Go on.' },
+        { role: 'assistant', content: 'I have looked.' },
+        {
+          role: 'user',
+          content: [{ type: 'text', text: 'And?\n\nLook' }, picture, { type: 'text', text: 'Now' }],
+        },
+        { role: 'assistant', content: 'I look.', tool_calls: [{ ...call, id }] },
+        { role: 'tool', tool_call_id: id, content: 'text of a' },
+        { role: 'assistant', content: 'Noted.' },
+        { role: 'user', content: 'New mail.' },
+      ]);
+      vendor.answerAlways('Hello.');
+      await ask('effort', members);
+      expect(sent()).toHaveLength(9);
+      fresh.close();
+    },
+  );
+
+  test('learns nothing from an error that only quotes such words', async () => {
+    const vendor = vendors['openai']!;
+    const text = 'No room for "conversation roles must alternate"';
+    const no: ModelAnswer = { status: 400, body: { error: { message: text } } };
+    vendor.answer(no, no);
+    await expect(ask('effort', { messages: scraps })).rejects.toMatchObject({ status: 400 });
+    await ask('effort', { messages: scraps });
+    expect(vendor.requests.at(-1)!.body.messages).toHaveLength(9);
   });
 
   test('does the same for vendors with a protocol of their own, whose answers keep their limit', async () => {

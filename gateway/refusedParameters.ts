@@ -27,14 +27,26 @@ const OTHER_NAMES: Record<string, string[]> = {
 const REASONS =
   /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|less than|range|at most|exceed|maximum context length|only \S+ is allowed/i;
 
-/** How they say that the messages don't come in the order which they know. */
-const ORDER = /unexpected role|expected last role|message_order|tool call id/i;
+/** The form that some want the messages in: see `inStrictOrder`. */
+const MESSAGE_ORDER = 'message_order';
+
+/** How they ask for it. */
+const ORDER = new RegExp(
+  [
+    /unexpected role\b.{0,40}\bafter role|expected last role|message_order/,
+    /tool call ids?\b.{0,300}\b(must|should) be\b/,
+    /\b(roles?|messages?)\b.{0,40}\b(must|should) alternate\b/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'is',
+);
 
 /** What vendors are known to refuse; the others' refusals are learnt. */
 const KNOWN = new Map([
   ['cerebras', ['reasoning_content']],
   ['groq', ['reasoning_content']],
-  ['mistral', ['reasoning_content', 'message_order', 'stream_options']],
+  ['mistral', ['reasoning_content', MESSAGE_ORDER, 'stream_options']],
 ]);
 
 /** What requests for a model such as `groq/llama` come without from the start. */
@@ -44,7 +56,6 @@ export function knownRefusals(model: string): Set<string> {
 
 /** What a vendor's refusal is about, if requests can do without it; null when it is about something else. */
 export function refusedParameter(body: RequestBody, refusal: string): string | null {
-  if (ORDER.test(refusal)) return 'message_order';
   // Others demand the reasoning that is missing: that is something which the caller can add.
   if (!REASONS.test(refusal)) return null;
   if (refusal.includes('reasoning_content')) {
@@ -57,14 +68,25 @@ export function refusedParameter(body: RequestBody, refusal: string): string | n
   return OPTIONAL.find(name => body[name] !== undefined && isNamed(name)) ?? null;
 }
 
+export interface Failure {
+  status: number;
+  text: string;
+}
+
+/** The same for any failure. Servers on the user's own computer refuse the form of the messages with any status. */
+export function refusedBy(body: RequestBody, { status, text }: Failure): string | null {
+  if (ORDER.test(text)) return MESSAGE_ORDER;
+  return [400, 422].includes(status) ? refusedParameter(body, text) : null;
+}
+
 export function withoutParameter(body: RequestBody, name: string): RequestBody {
   if (name === 'reasoning_content') return { ...body, messages: withoutReasoning(messagesOf(body)) };
-  if (name === 'message_order') return { ...body, messages: inStrictOrder(messagesOf(body)) };
+  if (name === MESSAGE_ORDER) return { ...body, messages: inStrictOrder(messagesOf(body)) };
   const { [name]: value, ...rest } = body;
   // Newer models know the limit by another name, and refuse that in turn if they don't.
   return name === 'max_tokens' && value !== undefined ? { ...rest, max_completion_tokens: value } : rest;
 }
 
-function messagesOf({ messages }: RequestBody): WireMessage[] {
+export function messagesOf({ messages }: RequestBody): WireMessage[] {
   return Array.isArray(messages) ? messages : [];
 }

@@ -165,6 +165,78 @@ const deepSeek: StrictVendor = {
       : null,
 };
 
+const hasLateInstructions = ({ messages }: any): boolean =>
+  messages.some(({ role }: any, at: number) => role === 'system' && at > 0);
+
+/** Knows one message of instructions. */
+const miniMax: StrictVendor = {
+  provider: 'minimax',
+  protocol: openAi,
+  refuse: body => (hasLateInstructions(body) ? refusal('invalid params, invalid chat setting (2013)') : null),
+};
+
+const kimi: StrictVendor = {
+  provider: 'moonshot',
+  protocol: openAi,
+  refuse: ({ messages }) => {
+    const at = messages.findIndex(
+      ({ role, content, tool_calls: calls }: any) =>
+        role === 'assistant' && !calls?.length && !(typeof content === 'string' ? content.trim() : content),
+    );
+    return at < 0
+      ? null
+      : refusal(`Invalid request: the message at position ${at} with role 'assistant' must not be empty`);
+  },
+};
+
+/** Models on the user's own computer, whose server fills in the template that comes with the model. */
+const qwenTemplate: StrictVendor = {
+  provider: 'openai',
+  protocol: openAi,
+  refuse: body => {
+    if (hasLateInstructions(body)) return templateError('System message must be at the beginning.');
+    return body.messages.some(({ role }: any) => role === 'user')
+      ? null
+      : templateError('No user query found in messages.');
+  },
+};
+
+const mistralTemplate: StrictVendor = {
+  provider: 'openai',
+  protocol: openAi,
+  refuse: ({ messages }) => {
+    const talk = messages.slice(messages[0].role === 'system' ? 1 : 0);
+    const ids = talk.flatMap(({ tool_calls: calls = [] }: any) => calls.map((call: any) => call.id));
+    const isCounted = ({ role, tool_calls: calls }: any) => role !== 'tool' && !calls?.length;
+    if (!takesTurns(talk.filter(isCounted))) {
+      return templateError(
+        'After the optional system message, conversation roles must alternate user and assistant roles except for tool calls and results.',
+      );
+    }
+    return ids.every((id: string) => id.length === 9)
+      ? null
+      : templateError('Tool call IDs should be alphanumeric strings with length 9!');
+  },
+};
+
+/** Knows no tools: their results come as the user's words. Its server has begun to stream when it sees the template fail. */
+const gemmaTemplate: StrictVendor = {
+  provider: 'openai',
+  protocol: openAi,
+  refuse: ({ messages }) => {
+    const talk = messages.slice(messages[0].role === 'system' ? 1 : 0);
+    const message = 'Conversation roles must alternate user/assistant/user/assistant/...';
+    return takesTurns(talk) ? null : [{ chunk: { error: { message } } }];
+  },
+};
+
+const takesTurns = (talk: { role: string }[]): boolean =>
+  talk.every(({ role }, at) => (role === 'assistant') === (at % 2 === 1));
+
+function templateError(message: string): ModelAnswer {
+  return { status: 500, body: { error: { code: 500, message, type: 'server_error' } } };
+}
+
 export const strictVendors = {
   groq,
   aggregator,
@@ -173,6 +245,11 @@ export const strictVendors = {
   gemini: geminiVendor,
   ollama,
   deepSeek,
+  miniMax,
+  kimi,
+  qwenTemplate,
+  mistralTemplate,
+  gemmaTemplate,
 };
 
 function refusal(message: string): ModelAnswer {
