@@ -3,6 +3,7 @@ import { broadcast } from '../events/sse.ts';
 import type { JobStep, StepRow, StepRun, StepSummary } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { readList } from './jsonColumns.ts';
+import { keepPlace } from './runPlace.ts';
 import { forgetActions } from './stepActions.ts';
 
 /** How many earlier runs a step keeps; the records of the runs hold what it wrote, too. */
@@ -78,23 +79,25 @@ export function createStep(
 ): { id: string } {
   const { id = randomUUID(), jobId, title } = fields;
   const status = fields.status ?? 'pending';
-  queryRun(
-    `INSERT INTO job_steps (id, job_id, step_order, step_type, title, description, agent, plandeck_id, status,
-      transitions, node_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    [
-      id,
-      jobId,
-      fields.stepOrder || 0,
-      fields.stepType || 'task',
-      title,
-      fields.description || null,
-      fields.agent || null,
-      fields.plandeckId || null,
-      status,
-      fields.transitions || null,
-      fields.nodeId || null,
-    ],
-  );
+  const insert = () =>
+    queryRun(
+      `INSERT INTO job_steps (id, job_id, step_order, step_type, title, description, agent, plandeck_id, status,
+        transitions, node_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [
+        id,
+        jobId,
+        fields.stepOrder || 0,
+        fields.stepType || 'task',
+        title,
+        fields.description || null,
+        fields.agent || null,
+        fields.plandeckId || null,
+        status,
+        fields.transitions || null,
+        fields.nodeId || null,
+      ],
+    );
+  keepPlace(jobId, insert);
   broadcast('step_updated', { stepId: id, jobId, status });
   return { id };
 }
@@ -103,24 +106,28 @@ export function createStep(
 export function updateStep(id: string, changes: StepFields): StepRow | null {
   const stored = getStep(id);
   if (!stored) return null;
-  queryRun(
-    `UPDATE job_steps SET step_order = ?, step_type = ?, title = ?, description = ?, agent = ?, plandeck_id = ?,
-      status = ?, output = ?, history = ?, transitions = ?, node_id = ? WHERE id = ?`,
-    [
-      changes.stepOrder ?? stored.step_order,
-      changes.stepType ?? stored.step_type,
-      changes.title ?? stored.title,
-      changes.description ?? stored.description,
-      changes.agent ?? stored.agent,
-      changes.plandeckId ?? stored.plandeck_id,
-      changes.status ?? stored.status,
-      'output' in changes ? changes.output : stored.output,
-      'history' in changes ? changes.history : stored.history,
-      'transitions' in changes ? changes.transitions : stored.transitions,
-      'nodeId' in changes ? changes.nodeId : stored.node_id,
-      id,
-    ],
-  );
+  const stepOrder = changes.stepOrder ?? stored.step_order;
+  const change = () =>
+    queryRun(
+      `UPDATE job_steps SET step_order = ?, step_type = ?, title = ?, description = ?, agent = ?, plandeck_id = ?,
+        status = ?, output = ?, history = ?, transitions = ?, node_id = ? WHERE id = ?`,
+      [
+        stepOrder,
+        changes.stepType ?? stored.step_type,
+        changes.title ?? stored.title,
+        changes.description ?? stored.description,
+        changes.agent ?? stored.agent,
+        changes.plandeckId ?? stored.plandeck_id,
+        changes.status ?? stored.status,
+        'output' in changes ? changes.output : stored.output,
+        'history' in changes ? changes.history : stored.history,
+        'transitions' in changes ? changes.transitions : stored.transitions,
+        'nodeId' in changes ? changes.nodeId : stored.node_id,
+        id,
+      ],
+    );
+  if (stepOrder === stored.step_order) change();
+  else keepPlace(stored.job_id, change);
   const step = getStep(id)!;
   broadcast('step_updated', { stepId: id, jobId: step.job_id, status: step.status });
   return step;
@@ -129,18 +136,18 @@ export function updateStep(id: string, changes: StepFields): StepRow | null {
 export function deleteStep(id: string): void {
   const step = getStep(id);
   if (!step) return;
-  queryRun('DELETE FROM job_steps WHERE id = ?', [id]);
+  keepPlace(step.job_id, () => queryRun('DELETE FROM job_steps WHERE id = ?', [id]));
   broadcast('step_updated', { stepId: id, jobId: step.job_id, status: 'deleted' });
 }
 
 export function deleteStepsForJob(jobId: string): void {
   forgetActions(jobId);
-  queryRun('DELETE FROM job_steps WHERE job_id = ?', [jobId]);
+  keepPlace(jobId, () => queryRun('DELETE FROM job_steps WHERE job_id = ?', [jobId]));
 }
 
 /** Steps that aren't listed keep their place, and ids of other jobs change nothing. */
 export function reorderSteps(jobId: string, stepIds: string[]): void {
-  runTransaction(() => {
+  keepPlace(jobId, () => {
     stepIds.forEach((id, index) => {
       queryRun('UPDATE job_steps SET step_order = ? WHERE id = ? AND job_id = ?', [index, id, jobId]);
     });

@@ -13,14 +13,20 @@ export function getRunningStates(): WorkflowState[] {
 /** Makes a run the current one of its job. */
 export function beginWorkflowState(jobId: string, executionId: string, currentStep: number): void {
   queryRun(
-    `INSERT OR REPLACE INTO workflow_state (job_id, status, current_step, started_at, execution_id)
-      VALUES (?, 'running', ?, CURRENT_TIMESTAMP, ?)`,
-    [jobId, currentStep, executionId],
+    `INSERT OR REPLACE INTO workflow_state (job_id, status, started_at, execution_id)
+      VALUES (?, 'running', CURRENT_TIMESTAMP, ?)`,
+    [jobId, executionId],
   );
+  setCurrentStep(jobId, currentStep);
 }
 
 export function setCurrentStep(jobId: string, currentStep: number): void {
-  queryRun('UPDATE workflow_state SET current_step = ? WHERE job_id = ?', [currentStep, jobId]);
+  queryRun(
+    `UPDATE workflow_state SET current_step = ?, step_id =
+      (SELECT id FROM job_steps WHERE job_id = workflow_state.job_id ORDER BY step_order, rowid LIMIT 1 OFFSET ?)
+      WHERE job_id = ?`,
+    [currentStep, currentStep - 1, jobId],
+  );
 }
 
 /** Ends the run if it is still the current one and goes on; false when it isn't. */

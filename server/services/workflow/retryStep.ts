@@ -15,6 +15,7 @@ import { findStep, recover, succeed } from './recovery.ts';
 import { addNote } from './stepNotes.ts';
 
 const BEGUN = ['error', 'in-progress'];
+const STOPPED = ['error', 'cancelled'];
 
 type Answer = { success: true; stepIndex: number; totalSteps: number; executionId: string } | Failure;
 
@@ -23,8 +24,8 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
   const found = findStep(jobId, stepId);
   if (!found.success) return found;
   const { job, steps, step, position } = found;
-  const canRun = step.status === 'pending' ? hasStoppedAt(jobId, position) : BEGUN.includes(step.status);
-  if (!canRun) return failed(t('workflow.retry.onlyError'));
+  if (!BEGUN.includes(step.status) && !hasStoppedAt(jobId, position))
+    return failed(t('workflow.retry.onlyError'));
   const agent = resolveStepAgent(step, job);
   if (!agent) return failed(t('workflow.retry.noAgent'));
 
@@ -47,10 +48,13 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
   });
 }
 
-/** The step of a run that the user has stopped waits like those that come behind it. */
+/**
+ * The step of a run that the user has stopped waits like those that come behind it, and so does one that has taken the place of
+ * a deleted one.
+ */
 function hasStoppedAt(jobId: string, position: number): boolean {
   const state = getWorkflowState(jobId);
-  return state?.status === 'cancelled' && state.current_step === position;
+  return state !== null && STOPPED.includes(state.status) && state.current_step === position;
 }
 
 async function announce(job: Job, step: number, total: number, agent: string, note: string | null) {

@@ -41,12 +41,14 @@ async function settleStep(
 
   const settle = () => {
     const state = getWorkflowState(jobId);
-    const isCurrent = state?.status !== 'completed' && position === (state?.current_step || 1);
+    const place = state?.current_step || 1;
+    // Behind the last step, nothing is left but the end.
+    const isCurrent = state?.status !== 'completed' && (position === place || place > steps.length);
     const executionId = isCurrent ? reopen(jobId, state) : null;
     if (!isSettled(step)) archiveStepHistory(stepId);
     const status = decision === 'skip' ? 'skipped' : 'completed';
     updateStep(stepId, { status, output: note || t(`workflow.${decision}.output`) });
-    next = findUnsettled(getStepsForJob(jobId), position + 1);
+    next = findUnsettled(getStepsForJob(jobId), place + 1);
     if (executionId && next) setCurrentStep(jobId, next);
     return executionId;
   };

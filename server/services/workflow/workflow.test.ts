@@ -199,6 +199,35 @@ test('a stopped run goes on at the step where it stopped', async () => {
   expect(await runsOf(id)).toMatchObject([{ status: 'completed' }, { status: 'cancelled' }]);
 });
 
+test('a run that has ended early goes on at its step after others were deleted, or else at the next', async () => {
+  const remove = (stepId: string) => backend.json(`/api/job-steps/${stepId}`, { method: 'DELETE' });
+  const titles = ['Read', 'Write', 'Check', 'Send'].map(title => ({ title }));
+  model.answerAlways(request => finish(request, stepIn(request) === 3 ? 'status: error' : undefined));
+  const { id, stepIds } = await addJob(backend, titles);
+  await start(id);
+  await ended(id, 'workflow_error');
+  await remove(stepIds[0]!);
+  const status = () => backend.json(`/api/workflow/status?jobId=${id}`);
+  expect(await status()).toMatchObject({ currentStep: 2, totalSteps: 3 });
+  await remove(stepIds[2]!);
+  expect((await stepsOf(id)).map((step: any) => step.status)).toEqual(['completed', 'pending']);
+  model.requests.length = 0;
+  expect(await recover('retry', id, stepIds[3]!)).toMatchObject({ success: true, stepIndex: 2 });
+  await ended(id);
+  expect(model.requests.map(askedIn)).toEqual([expect.stringContaining('步骤名称：Send')]);
+});
+
+test('a run whose last step was deleted ends with what the user says of another', async () => {
+  model.answerAlways(request => finish(request, stepIn(request) === 2 ? 'status: error' : undefined));
+  const { id, stepIds } = await addJob(backend, [{ title: 'Write' }, { title: 'Send' }]);
+  await start(id);
+  await ended(id, 'workflow_error');
+  await backend.json(`/api/job-steps/${stepIds[1]}`, { method: 'DELETE' });
+  expect(await recover('retry', id, stepIds[0]!)).toMatchObject({ success: false });
+  expect(await recover('complete', id, stepIds[0]!)).toEqual({ success: true, action: 'complete' });
+  expect(await jobOf(id)).toMatchObject({ status: 'done', lastExecution: { status: 'completed' } });
+});
+
 test('gives up when a review rejects the same step again and again', async () => {
   model.answerAlways(request =>
     finish(request, stepIn(request) === 2 ? 'status: complete\nreview: **Rejected**' : undefined),

@@ -204,8 +204,10 @@ export interface LaunchContext {
 export interface WorkflowState {
   job_id: string;
   status: 'running' | 'completed' | 'error' | 'cancelled';
-  /** The position of the step that is worked on, counted from 1. */
+  /** The position of the step that is worked on, counted from 1; behind the last one, nothing is left to do. */
   current_step: number;
+  /** That step, wherever it goes; null when there is none. */
+  step_id: string | null;
   started_at: string | null;
   completed_at: string | null;
   /** Null in rows from before runs were kept. */
