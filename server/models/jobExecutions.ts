@@ -79,6 +79,13 @@ export function listExecutionsOfJob(jobId: string): ExecutionSummary[] {
   );
 }
 
+/** When the runs of a job have begun since a moment. */
+export const listStarts = (jobId: string, since: Date): string[] =>
+  queryAll<{ started_at: string }>(
+    'SELECT started_at FROM job_executions WHERE job_id = ? AND julianday(started_at) >= julianday(?)',
+    [jobId, since.toISOString()],
+  ).map(run => run.started_at);
+
 /** The newest runs for a node of the business map. */
 export function getExecutionsForNode(nodeId: string, limit = -1): JobExecution[] {
   return executions(`WHERE ${NODE_ID} = ?`, [nodeId, limit], 'LIMIT ?');

@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { attach } from '../../models/appWorkflows.ts';
+import { initDb, queryRun } from '../../models/db.ts';
+import { createJob } from '../../models/job.ts';
+import { createExecution } from '../../models/jobExecutions.ts';
 import type { Job } from '../../shared/records/jobs.ts';
-import { isDue } from './scheduler.ts';
+import { isDue, startScheduler } from './scheduler.ts';
 
 const job = (fields: Partial<Job>) =>
   ({
@@ -46,4 +50,30 @@ test('in the night of summer time, what is due in the missing hour begins at its
   const dueIn = (minute: string) => isDue(nightly, new Date(`2027-03-28T${minute}:00Z`));
   expect(['00:59', '01:00', '01:01', '01:30'].map(dueIn)).toEqual([false, true, false, false]);
   vi.unstubAllEnvs();
+});
+
+test('in the night when an hour comes twice, each time in it begins one run, also of an app', async () => {
+  initDb();
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.useFakeTimers({ now: new Date('2027-10-30T23:55:00Z') });
+  const schedule = { type: 'recurring', scheduleTimes: ['02:15', '02:45'] };
+  const { id: plain } = createJob({ title: 'Plain', ...schedule });
+  const { id: shell } = createJob({ title: 'App', appMeta: { container: true }, ...schedule });
+  const { id: copy } = createJob({ title: 'Copy' });
+  attach(shell, copy, 'main');
+  const begun: string[] = [];
+  const start = async (jobId: string) => {
+    begun.push(jobId);
+    const { id } = createExecution(jobId);
+    queryRun('UPDATE job_executions SET started_at = ? WHERE id = ?', [new Date().toISOString(), id]);
+    return { success: true };
+  };
+  for (let hour = 0; hour < 4; hour++) {
+    const stop = startScheduler(start);
+    await vi.advanceTimersByTimeAsync(60 * 60_000);
+    stop();
+  }
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  expect(begun.toSorted()).toEqual([plain, plain, copy, copy].toSorted());
 });

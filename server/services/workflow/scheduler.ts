@@ -1,10 +1,13 @@
 import { jobToStart } from '../../models/appWorkflows.ts';
 import { getAllJobs } from '../../models/job.ts';
+import { listStarts } from '../../models/jobExecutions.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import type { Job } from '../../shared/records/jobs.ts';
-import { isOnDayOf, isTimeFor, localMinute, readStoredTime } from '../../shared/rules/localTime.ts';
+import { hasBegunIn, isOnDayOf, isTimeFor } from '../../shared/rules/localTime.ts';
 
 const WORKDAYS = [1, 2, 3, 4, 5];
+/** No clock is set back further. */
+const LONGEST_SHIFT_MS = 3 * 60 * 60_000;
 
 type Start = (jobId: string) => Promise<{ success: boolean; error?: string }>;
 
@@ -15,7 +18,9 @@ export function startScheduler(start: Start): () => void {
 
 async function startDueJobs(start: Start, now: Date): Promise<void> {
   try {
-    for (const { id, title } of getAllJobs().filter(job => isDue(job, now))) {
+    const since = new Date(now.getTime() - LONGEST_SHIFT_MS);
+    const isDueNow = (job: Job) => isDue(job, now, () => listStarts(jobToStart(job.id), since));
+    for (const { id, title } of getAllJobs().filter(isDueNow)) {
       console.log(`[Scheduler] Triggering recurring job: ${title} (${id})`);
       const { success, error } = await start(jobToStart(id)).catch(reason => ({
         success: false,
@@ -28,18 +33,19 @@ async function startDueJobs(start: Start, now: Date): Promise<void> {
   }
 }
 
-/** Whether the schedule wants a run to begin in this minute of the local time, and none has. */
-export function isDue(job: Job, now: Date): boolean {
+/**
+ * Whether the schedule wants a run to begin in this minute of the local time, and none has: the backend may have started again
+ * since, and in autumn an hour comes twice.
+ */
+export function isDue(
+  job: Job,
+  now: Date,
+  listStartTimes: () => (string | undefined)[] = () => [job.lastExecution?.started_at],
+): boolean {
   const { appMeta, scheduleType, scheduleTimes, scheduleDays } = job;
   const isPaused = appMeta?.paused === true || Number(appMeta?.paused) === 1;
   if (job.type !== 'recurring' || job.status === 'in-progress' || isPaused) return false;
-  if (!isTimeFor(scheduleTimes, now) || hasBegunIn(now, job.lastExecution)) return false;
+  if (!isTimeFor(scheduleTimes, now) || hasBegunIn(now, listStartTimes())) return false;
   if (!scheduleType || scheduleType === 'daily') return true;
   return isOnDayOf(scheduleDays.length > 0 ? scheduleDays : WORKDAYS, now);
-}
-
-/** The backend may have started again since, and in autumn an hour comes twice. */
-function hasBegunIn(now: Date, run: Job['lastExecution']): boolean {
-  const startedAt = readStoredTime(run?.started_at);
-  return startedAt !== null && localMinute(startedAt) === localMinute(now);
 }

@@ -59,5 +59,9 @@ function minutesOf(time: string): number {
   return hours! * 60 + minutes!;
 }
 
+/** Whether one of these stored times lies in the minute that the clock shows now, which comes twice in autumn. */
+export const hasBegunIn = (now: Date, times: (string | null | undefined)[]): boolean =>
+  times.map(readStoredTime).some(time => time && localMinute(time) === localMinute(now));
+
 /** Whether a list of weekdays, in which both 0 and 7 are Sunday, holds the day of a time. */
 export const isOnDayOf = (days: number[], time: Date): boolean => days.some(day => day % 7 === time.getDay());
