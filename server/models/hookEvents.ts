@@ -60,6 +60,9 @@ function countOnly(hookId: string): boolean {
   return true;
 }
 
+export const hasWaitingEvents = (hookId: string): boolean =>
+  queryGet('SELECT 1 FROM hook_events WHERE hook_id = ? AND fire_id IS NULL LIMIT 1', [hookId]) !== null;
+
 /** What waits for the next wake of a trigger, the oldest first. */
 export function listWaitingEvents(hookId: string): HeardEvent[] {
   type Row = Pick<HeardEvent, 'id' | 'subject' | 'count' | 'failures' | 'ends'> & {
@@ -108,9 +111,9 @@ export const isRepeat = (fireId: string): boolean =>
     fireId,
   ])?.least ?? 0) > 0;
 
-/** The user has seen to what made turns fail: what waits for that needn't wait longer. */
-export const shortenRests = (hookId: string): void =>
-  void queryRun('UPDATE hook_events SET failures = 1 WHERE hook_id = ? AND failures > 1', [hookId]);
+/** The user has seen to what made turns fail: what waits for that is told with all the rest. */
+export const forgiveEvents = (hookId: string): void =>
+  void queryRun('UPDATE hook_events SET failures = 0 WHERE hook_id = ? AND failures > 0', [hookId]);
 
 /** The agent has dealt with what a fire had told it, or nobody needs to. */
 export const dropEvents = (fireId: string): void =>

@@ -37,7 +37,7 @@ interface NewHook
   createdAt: string;
 }
 
-/** Members that are absent keep their value. */
+/** Members that are absent keep their value, but for `rests`. */
 export type HookChanges = Partial<
   Pick<
     Hook,
@@ -50,7 +50,10 @@ export type HookChanges = Partial<
     | 'consecutiveFailures'
     | 'updatedAt'
   >
->;
+> & {
+  /** It is paused by its own failures, and goes on hearing what happens. */
+  rests?: boolean;
+};
 
 /** The newest first; of every agent when none is named. */
 export function listHooks(agentId: string | null = null): Hook[] {
@@ -62,6 +65,14 @@ export function listHooks(agentId: string | null = null): Hook[] {
 
 export function listEnabledHooks(type: HookType): Hook[] {
   const rows = queryAll<HookRow>('SELECT * FROM hooks WHERE enabled = 1 AND type = ? ORDER BY rowid', [type]);
+  return rows.map(asHook);
+}
+
+/** The triggers that wait for events, with those that are paused by their own failures. */
+export function listHearingHooks(): Hook[] {
+  const rows = queryAll<HookRow>(
+    `SELECT * FROM hooks WHERE type = 'event' AND (enabled OR rests) ORDER BY rowid`,
+  );
   return rows.map(asHook);
 }
 
@@ -98,13 +109,14 @@ export function createHook(hook: NewHook): Hook {
 }
 
 /** Answers the trigger as it is afterwards, or null when there is none. */
-export function changeHook(id: string, changes: HookChanges): Hook | null {
+export function changeHook(id: string, { rests = false, ...changes }: HookChanges): Hook | null {
   const stored = getHook(id);
   if (!stored) return null;
   const hook = { ...stored, ...changes };
   queryRun(
     `UPDATE hooks SET description = ?, config_json = COALESCE(?, config_json), instruction = ?, enabled = ?,
-      delivery_mode = ?, last_fired_at = ?, consecutive_failures = ?, updated_at = ? WHERE id = ?`,
+      delivery_mode = ?, last_fired_at = ?, consecutive_failures = ?, updated_at = ?, rests = IIF(?, ?, rests)
+      WHERE id = ?`,
     [
       hook.description,
       changes.config && JSON.stringify(changes.config),
@@ -114,15 +126,18 @@ export function changeHook(id: string, changes: HookChanges): Hook | null {
       hook.lastFiredAt,
       hook.consecutiveFailures,
       hook.updatedAt,
+      Number(changes.enabled !== undefined),
+      Number(rests),
       id,
     ],
   );
   return hook;
 }
 
-/** Removes triggers with all that is kept of their fires. */
+/** Removes triggers with all that is kept of their fires, but for how often they have woken their agents lately. */
 export function deleteHooks(hooks: Hook[]): void {
   runTransaction(() => {
+    keepSpentWakes(hooks);
     for (const { id, description } of hooks) {
       keepNameOnMap(id, description);
       deleteFires('hook_id = ?', [id]);
@@ -145,16 +160,18 @@ export interface FireRow extends Omit<HookFire, 'retryable'> {
 
 export type NewFire = Pick<FireRow, 'id' | 'hook_id' | 'fired_at' | 'status'> & Partial<FireRow>;
 
-/** Keeps a fire, in the place of the oldest one when there are many, and that its trigger has fired. */
-export function addFire(fire: NewFire): void {
+/**
+ * Keeps a fire, in the place of the oldest one when there are many, and that its trigger has fired. False for one that was
+ * deleted while its agent was told.
+ */
+export function addFire(fire: NewFire): boolean {
   const { hook_id: hookId, fired_at: firedAt } = fire;
-  runTransaction(() => {
+  return runTransaction(() => {
     const { changes } = queryRun(
       'UPDATE hooks SET fire_count = fire_count + 1, last_fired_at = ?, updated_at = ? WHERE id = ?',
       [firedAt, firedAt, hookId],
     );
-    // It was deleted while its agent was told.
-    if (changes === 0) return;
+    if (changes === 0) return false;
     queryRun(
       `INSERT INTO hook_fires (id, hook_id, fired_at, status, task_id, node_id, event_json, retry_of)
         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -164,6 +181,7 @@ export function addFire(fire: NewFire): void {
       `id IN (SELECT id FROM hook_fires WHERE hook_id = ? ORDER BY fired_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
       [hookId, FIRES_KEEP],
     );
+    return true;
   });
 }
 
@@ -210,15 +228,41 @@ export function getRetryableFire(hookId: string, fireId: string): FireRow | null
   ]);
 }
 
-/** How often events and intervals have woken an agent since a moment, given in ISO 8601. */
-export function countWakes(agentId: string, since: string): number {
+/** What is counted together of the wakes of an agent: those by events and intervals, and reminders for one moment. */
+export type Allowance = 'events' | 'reminders';
+
+const ALLOWANCE = `CASE WHEN type = 'event' THEN 'events' WHEN json_valid(config_json) THEN
+  CASE config_json ->> '$.kind' WHEN 'interval' THEN 'events' WHEN 'once' THEN 'reminders' END END`;
+const WAKES = `SELECT agent_id, ${ALLOWANCE} AS allowance, fired_at FROM hook_fires
+  JOIN hooks ON hooks.id = hook_id WHERE task_id IS NOT NULL`;
+
+/** How often an agent has been woken since a moment, given in ISO 8601, also by triggers that were deleted since. */
+export function countWakes(agentId: string, allowance: Allowance, since: string): number {
   return queryGet<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM hook_fires JOIN hooks ON hooks.id = hook_fires.hook_id
-      WHERE hooks.agent_id = ? AND hook_fires.task_id IS NOT NULL AND hook_fires.fired_at >= ?
-        AND (hooks.type = 'event' OR (json_valid(config_json) AND config_json ->> '$.kind' = 'interval'))`,
-    [agentId, since],
+    `SELECT COUNT(*) AS count FROM (${WAKES} UNION ALL SELECT * FROM spent_wakes)
+      WHERE agent_id = ? AND allowance = ? AND fired_at >= ?`,
+    [agentId, allowance, since],
   )!.count;
 }
+
+/** Nobody counts further back than to midnight. */
+const COUNTED_MS = 2 * 24 * 60 * 60_000;
+
+function keepSpentWakes(hooks: Hook[]): void {
+  const since = new Date(Date.now() - COUNTED_MS).toISOString();
+  queryRun('DELETE FROM spent_wakes WHERE fired_at < ?', [since]);
+  queryRun(
+    `INSERT INTO spent_wakes ${WAKES} AND hook_id IN (SELECT value FROM json_each(?)) AND fired_at >= ?`,
+    [JSON.stringify(hooks.map(({ id }) => id)), since],
+  );
+}
+
+/** Counts a wake whose trigger is gone. */
+export const addSpentWake = (agentId: string, allowance: Allowance | null, firedAt: string): void =>
+  void queryRun('INSERT INTO spent_wakes VALUES (?, ?, ?)', [agentId, allowance, firedAt]);
+
+export const forgetSpentWakes = (agentId: string): void =>
+  void queryRun('DELETE FROM spent_wakes WHERE agent_id = ?', [agentId]);
 
 /** `condition` is a constant text of this file. */
 function deleteFires(condition: string, params: unknown[]): void {

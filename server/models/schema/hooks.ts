@@ -17,11 +17,18 @@ export function createHookTables(db: Database): void {
     created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     origin TEXT DEFAULT 'manual',
-    delivery_mode TEXT NOT NULL DEFAULT 'intra'
+    delivery_mode TEXT NOT NULL DEFAULT 'intra',
+    rests INTEGER NOT NULL DEFAULT 0
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_agent ON hooks (agent_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_enabled_type ON hooks (enabled, type)');
-  addColumns(db, 'hooks', `origin TEXT DEFAULT 'manual'`, `delivery_mode TEXT NOT NULL DEFAULT 'intra'`);
+  addColumns(
+    db,
+    'hooks',
+    `origin TEXT DEFAULT 'manual'`,
+    `delivery_mode TEXT NOT NULL DEFAULT 'intra'`,
+    'rests INTEGER NOT NULL DEFAULT 0',
+  );
 
   db.exec(`CREATE TABLE IF NOT EXISTS hook_fires (
     id TEXT PRIMARY KEY,
@@ -39,6 +46,11 @@ export function createHookTables(db: Database): void {
   addColumns(db, 'hook_fires', 'node_id TEXT', 'event_json TEXT', 'knowledge_json TEXT', 'retry_of TEXT');
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_hook_fires_retry_of
     ON hook_fires (retry_of) WHERE retry_of IS NOT NULL`);
+  // Of triggers that were deleted since: they count all the same.
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS spent_wakes (agent_id TEXT NOT NULL, allowance TEXT, fired_at DATETIME)',
+  );
+  db.exec('CREATE INDEX IF NOT EXISTS idx_spent_wakes_agent ON spent_wakes (agent_id, fired_at)');
   createEvents(db);
 }
 

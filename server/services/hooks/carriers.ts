@@ -7,6 +7,8 @@ export interface Wake {
   firedAt: string;
   /** The turn that carries it; another one when the first ended without reading the message. */
   taskId: string | null;
+  /** It has begun that turn; otherwise it has joined one that works for somebody else. */
+  isOwn: boolean;
 }
 
 interface Carrier {
@@ -20,7 +22,7 @@ const carriers = new Map<string, Carrier>();
 
 export function carry(wake: Wake, taskId: string, { isOwn }: { isOwn: boolean }): void {
   if (wake.taskId) carriers.get(wake.taskId)?.wakes.delete(wake);
-  wake.taskId = taskId;
+  Object.assign(wake, { taskId, isOwn });
   const carrier = carriers.get(taskId) ?? { wakes: new Set(), isOwn };
   carriers.set(taskId, carrier);
   carrier.wakes.add(wake);

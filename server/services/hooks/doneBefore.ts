@@ -4,6 +4,7 @@ import { segmentsOf } from '../../models/messageParts.ts';
 import { listWakeActions } from '../../models/stepActions.ts';
 import { localIso } from '../../shared/rules/localTime.ts';
 import { describeActions } from '../../shared/rules/messages/toolActions.ts';
+import { GRACE_MS } from './schedule.ts';
 
 /** What a trigger hears when its time has come. */
 export const DUE = 'due';
@@ -25,13 +26,21 @@ export function describeDone(heard: HeardEvent[]): string | undefined {
   const changes = tasks.flatMap(listWakeActions).filter(({ tool }) => tool !== 'claim_table_rows');
   const actions = describeActions(changes, MAX_ACTION_CHARS);
   const said = tasks.map(wordsOf).join('\n').trim();
-  const dueAt = cutOff.flatMap(({ event }) => (event.event === DUE ? String((event.data as Due).at) : []));
   return [
-    ...dueAt.map(at => `这件事原定在 ${localIso(new Date(at))} 进行。`),
+    ...momentsIn(cutOff).map(moment => `这件事原定在 ${localIso(moment)} 进行。`),
     actions ? `上次已经做过：\n${actions}\n结果未知的操作，先核实是否已经生效。` : '上次还没有做任何改动。',
     ...(said ? [`上次说过：\n${said.slice(-MAX_SAID_CHARS)}`] : []),
   ].join('\n');
 }
+
+/** When an agent was to be woken that is told much later; undefined for one that is told in time. */
+export function describeLateness(heard: HeardEvent[]): string | undefined {
+  const late = momentsIn(heard).find(moment => Date.now() - moment.getTime() >= GRACE_MS);
+  return late && localIso(late);
+}
+
+const momentsIn = (heard: HeardEvent[]): Date[] =>
+  heard.flatMap(({ event }) => (event.event === DUE ? new Date((event.data as Due).at) : []));
 
 function wordsOf(taskId: string): string {
   const reply = findTerminalByTaskId(taskId);

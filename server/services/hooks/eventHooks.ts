@@ -1,14 +1,14 @@
-import { listEnabledHooks } from '../../models/hooks.ts';
+import { listHearingHooks } from '../../models/hooks.ts';
 import { afterCommit } from '../../shared/afterCommit.ts';
 import type { EventConfig, Hook } from '../../shared/records/hooks.ts';
 
-/** The triggers that wait for each live event: nearly all events are of no interest to any. */
+/** The triggers that hear each live event: nearly all events are of no interest to any. */
 let byEvent = new Map<string, Hook[]>();
 
 /** To be called after every change in the table; one that is undone with its transaction never counts. */
 export function loadHooks(): void {
   afterCommit(() => {
-    const hooks = listEnabledHooks('event').filter(({ config }) => config !== null);
+    const hooks = listHearingHooks().filter(({ config }) => config !== null);
     byEvent = Map.groupBy(hooks, ({ config }) => (config as EventConfig).event);
   });
 }

@@ -51,12 +51,12 @@ function endWakes(progress: LiveProgress): void {
       : type === 'cancelled'
         ? 'turn cancelled'
         : progress.data.message || progress.data.response || 'turn error';
-  // The user has gone on to something else in the turn that had taken the message.
-  const isInterrupted = type === 'cancelled' && progress.data.interrupted;
   const ended = release(taskId);
-  for (const { fireId, hook } of ended) {
+  for (const { fireId, hook, isOwn } of ended) {
     // The model may be out of reach for a while.
     const hasFailed = type === 'error';
+    // The user has gone on to something else, or has stopped an answer of their own, in the turn that had taken the message.
+    const isInterrupted = type === 'cancelled' && (progress.data.interrupted || !isOwn);
     const isKnown = isInterrupted || isRepeat(fireId);
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
@@ -89,7 +89,8 @@ const isOfTrigger = (data: unknown): boolean =>
  */
 export function wakeAgain(agentId: string, change: TableChange): void {
   const watching = hooksWaitingFor('table_updated').filter(
-    hook => (hook.config as EventConfig).fieldFilters && matches(hook, 'table_updated', change),
+    hook =>
+      hook.enabled && (hook.config as EventConfig).fieldFilters && matches(hook, 'table_updated', change),
   );
   const own = watching.filter(hook => hook.agentId === agentId);
   for (const hook of own.length > 0 ? own : watching.filter(watchedNode)) {

@@ -15,7 +15,7 @@ export function recordFailure(hookId: string, message: string): void {
     changeHook(hookId, { consecutiveFailures: count, updatedAt: new Date().toISOString() });
     return;
   }
-  changeTrigger(hookId, { consecutiveFailures: count, enabled: false });
+  changeTrigger(hookId, { consecutiveFailures: count, enabled: false, rests: true });
   const { description } = hook;
   const error = message.slice(0, MAX_ERROR_CHARS);
   notifyUser('hook_notice', t('hooks.circuitBreakerPaused', { description, count, error }));

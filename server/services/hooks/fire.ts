@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import { dropEvents, type HeardEvent, returnEvents, takeEvents } from '../../models/hookEvents.ts';
-import { addFire, type HookEvent, setFireTask } from '../../models/hooks.ts';
+import { addFire, addSpentWake, type HookEvent, setFireTask } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
@@ -14,7 +14,7 @@ import { loadHooks } from './eventHooks.ts';
 import { recordFailure } from './failures.ts';
 import { type News, tellEvent } from './news.ts';
 import { failNodeFire, prepareNodeFire } from './nodeFire.ts';
-import { isLimited, restsUntil } from './quota.ts';
+import { allowanceOf, restsUntil } from './quota.ts';
 import { tellRest } from './rest.ts';
 import { changeTrigger, watchedNode } from './triggers.ts';
 import { wakeMessage, wakeText } from './wakeMessage.ts';
@@ -68,7 +68,7 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
     retryOf = null,
   } = occasion;
   refuseWornOut(hook, at);
-  const wake: Wake = { fireId: randomUUID(), hook, firedAt: at.toISOString(), taskId: null };
+  const wake: Wake = { fireId: randomUUID(), hook, firedAt: at.toISOString(), taskId: null, isOwn: true };
   firing.set(hook.id, hook);
   const triggers = new Set(heard.flatMap(event => event.triggers)).difference(new Set([hook.id]));
   try {
@@ -83,7 +83,8 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
     } else {
       await deliver(wake, wakeMessage(hook, text, wake.firedAt), triggers);
       const { fireId: id, firedAt: fired_at, taskId: task_id } = wake;
-      addFire({ id, hook_id: hook.id, fired_at, status: 'sent', task_id });
+      const isKept = addFire({ id, hook_id: hook.id, fired_at, status: 'sent', task_id });
+      if (!isKept) addSpentWake(hook.agentId, allowanceOf(hook), fired_at);
       loadHooks();
     }
   } catch (error) {
@@ -107,10 +108,11 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
 /** Whether the agent of a trigger has been woken too often today; the user is told once. */
 export function isWornOut(hook: Hook, now: Date): boolean {
   const { agentId } = hook;
-  if (!isLimited(hook)) return false;
-  const underWay = [...firing.values()].filter(other => other.agentId === agentId && isLimited(other)).length;
-  if (!restsUntil(agentId, now, underWay)) return false;
-  tellRest(agentId, now);
+  const allowance = allowanceOf(hook);
+  if (!allowance) return false;
+  const isAlike = (other: Hook) => other.agentId === agentId && allowanceOf(other) === allowance;
+  if (!restsUntil(agentId, allowance, now, [...firing.values()].filter(isAlike).length)) return false;
+  tellRest(agentId, allowance, now);
   return true;
 }
 

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { listEnabledHooks } from '../../models/hooks.ts';
+import { listHearingHooks } from '../../models/hooks.ts';
 import { notifyUser } from '../../models/notices.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { EventConfig } from '../../shared/records/hooks.ts';
@@ -10,7 +10,7 @@ import { changeTrigger } from './triggers.ts';
 export function pauseOrphans(event: string, data: unknown): void {
   const gone = deletedId(event, data);
   if (!gone) return;
-  for (const { id, description, config } of listEnabledHooks('event')) {
+  for (const { id, description, config } of listHearingHooks()) {
     const { event: awaited, filters = {} } = (config ?? {}) as Partial<EventConfig>;
     if (awaited === event || !Object.values(filters).some(value => bare(value) === gone)) continue;
     changeTrigger(id, { enabled: false });

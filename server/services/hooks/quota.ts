@@ -1,15 +1,18 @@
-import { countWakes } from '../../models/hooks.ts';
+import { type Allowance, countWakes } from '../../models/hooks.ts';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { MAX_WAKES_PER_DAY } from '../../shared/rules/limits.ts';
 
-/** The times that people choose are few, and they count on them. */
-export const isLimited = ({ type, config }: Hook): boolean =>
-  type === 'event' || (config as TimeConfig | null)?.kind === 'interval';
+/** Null for the times of the day that people choose: those are few, and they count on them. */
+export function allowanceOf({ type, config }: Hook): Allowance | null {
+  const kind = type === 'event' ? type : (config as TimeConfig | null)?.kind;
+  if (kind === 'once') return 'reminders';
+  return kind === 'event' || kind === 'interval' ? 'events' : null;
+}
 
 const midnight = (now: Date, days = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
 
-/** Until when no event and no interval wakes an agent any more; null while they do. `underWay` has not been counted yet. */
-export function restsUntil(agentId: string, now: Date, underWay = 0): Date | null {
-  const wakes = countWakes(agentId, midnight(now).toISOString()) + underWay;
+/** Until when an agent isn't woken any more; null while it is. `underWay` has not been counted yet. */
+export function restsUntil(agentId: string, allowance: Allowance, now: Date, underWay = 0): Date | null {
+  const wakes = countWakes(agentId, allowance, midnight(now).toISOString()) + underWay;
   return wakes < MAX_WAKES_PER_DAY ? null : midnight(now, 1);
 }

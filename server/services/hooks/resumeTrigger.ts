@@ -1,4 +1,4 @@
-import { shortenRests } from '../../models/hookEvents.ts';
+import { forgiveEvents, hasWaitingEvents } from '../../models/hookEvents.ts';
 import type { TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { momentOf } from './schedule.ts';
@@ -15,13 +15,13 @@ export function resumeTrigger(id: string): void {
       'This is a one-shot trigger that already fired — resuming it would never fire again. Register a new trigger instead.',
     );
   }
-  if (once && 'at' in once && momentOf(once.at) < Date.now()) {
+  if (once && 'at' in once && momentOf(once.at) < Date.now() && !hasWaitingEvents(id)) {
     throw new Refusal(
       404,
       'This one-shot trigger is past its scheduled time and expired without firing (missed triggers are not replayed). Register a new trigger instead.',
     );
   }
-  shortenRests(id);
+  forgiveEvents(id);
   const hook = changeTrigger(id, { enabled: true, consecutiveFailures: 0 });
   if (hook) wakeForRows(hook);
 }

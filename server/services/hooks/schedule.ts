@@ -1,5 +1,6 @@
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import {
+  hasBegunIn,
   isOnDayOf,
   isTimeFor,
   localMinute,
@@ -18,8 +19,15 @@ type Finding =
   /** The computer was off: the interval goes on counting from the last time that was missed. */
   | { state: 'missed'; lastFiredAt: string };
 
-/** Whether a time trigger is to fire at this check. What has fired within the minute doesn't fire again. */
-export function checkTime(hook: Hook, now: Date): Finding {
+/**
+ * Whether a time trigger is to fire at this check. What has fired in this minute of the clock doesn't fire again: the
+ * backend may have started anew, and in autumn an hour comes twice.
+ */
+export function checkTime(
+  hook: Hook,
+  now: Date,
+  listFires: () => (string | null)[] = () => [hook.lastFiredAt],
+): Finding {
   const config = hook.config as TimeConfig | null;
   const firedAt = readStoredTime(hook.lastFiredAt);
   const when = (isDue: boolean): Finding => ({ state: isDue ? 'due' : 'not due' });
@@ -41,8 +49,8 @@ export function checkTime(hook: Hook, now: Date): Finding {
     }
     case 'daily':
     case 'weekly': {
-      const hasFired = firedAt !== null && localMinute(firedAt) === localMinute(now);
-      return when(!hasFired && isTimeFor(config.times, now) && isOnDay(config, now));
+      const isTime = isTimeFor(config.times, now) && isOnDay(config, now);
+      return when(isTime && !hasBegunIn(now, listFires()));
     }
     default:
       return when(false);
@@ -50,15 +58,15 @@ export function checkTime(hook: Hook, now: Date): Finding {
 }
 
 /**
- * When a trigger fires next, in ISO 8601; null for one that is paused, has fired for good or waits for an event. Intervals
- * may have to rest until a moment.
+ * When a trigger fires next, in ISO 8601; null for one that is paused, has fired for good or waits for an event. Intervals and
+ * reminders may have to rest until a moment.
  */
 export function computeNextFire(hook: Hook, now = new Date(), restsUntil: Date | null = null): string | null {
   const config = hook.config as TimeConfig | null;
   if (!hook.enabled || hook.type !== 'time' || !config) return null;
   switch (config.kind) {
     case 'once':
-      return hook.lastFiredAt ? null : isoOf(momentOf(config.at));
+      return hook.lastFiredAt ? null : isoOf(Math.max(momentOf(config.at), restsUntil?.getTime() ?? 0));
     case 'interval': {
       const anchor = (readStoredTime(hook.lastFiredAt) ?? readStoredTime(hook.createdAt) ?? now).getTime();
       const period = config.minutes * MINUTE_MS;

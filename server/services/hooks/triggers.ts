@@ -2,6 +2,7 @@ import { broadcast } from '../../events/sse.ts';
 import {
   changeHook,
   deleteHooks,
+  forgetSpentWakes,
   getHook,
   type HookChanges,
   listHooks,
@@ -52,9 +53,11 @@ export function deleteTrigger(id: string): void {
 
 export function removeAgentHooks(agentId: string): void {
   const hooks = listHooks(agentId);
-  if (hooks.length === 0) return;
-  console.log(`[HookEngine] Agent ${agentId} 删除，级联清理 ${hooks.length} 个触发器`);
-  remove(hooks);
+  if (hooks.length > 0) {
+    console.log(`[HookEngine] Agent ${agentId} 删除，级联清理 ${hooks.length} 个触发器`);
+    remove(hooks);
+  }
+  forgetSpentWakes(agentId);
 }
 
 export const removeNodeHooks = (nodeId: string): void => remove(listNodeHooks(nodeId));

@@ -5,9 +5,11 @@ import { createExecution } from '../../models/jobExecutions.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import { beginWakeAction, endAction, listWakeActions } from '../../models/stepActions.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
+import { localMinute } from '../../shared/rules/localTime.ts';
 import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from '../turns/index.ts';
 import {
+  deleteTrigger,
   keepNews,
   listTriggers,
   pauseTrigger,
@@ -16,6 +18,8 @@ import {
   startHookEngine,
 } from './index.ts';
 
+/** In milliseconds, whatever the tests make of the clock. */
+const realTime = performance.now.bind(performance);
 beforeAll(() => initDb());
 
 /** What agents were told, in the order in which they were. */
@@ -24,6 +28,8 @@ let told: string[];
 let act: () => void;
 /** Titles by the ids of the rows. */
 let rows: Record<string, string>;
+/** Whether they are told in turns of their own, or in one that works for the user. */
+let deliveryMode: 'inter' | 'intra';
 let stop = () => {};
 
 async function send(_to: string, { content }: TurnMessage) {
@@ -32,10 +38,9 @@ async function send(_to: string, { content }: TurnMessage) {
   const acceptance = {
     success: true,
     status: 'processing',
-    deliveryMode: 'inter',
     deliveryId: null,
   } as const;
-  return { ...acceptance, taskId: `nr-${told.length}` };
+  return { ...acceptance, deliveryMode, taskId: `nr-${told.length}` };
 }
 const tables = {
   getTable: () => ({ fields: [{ id: 'f', name: 'Title' }] }) as any,
@@ -53,12 +58,20 @@ const end = (turn: number) =>
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2027-01-05T08:59:30') });
-  for (const table of ['hooks', 'hook_fires', 'hook_events', 'message_log', 'job_executions']) {
+  for (const table of [
+    'hooks',
+    'hook_fires',
+    'hook_events',
+    'spent_wakes',
+    'message_log',
+    'job_executions',
+  ]) {
     queryRun(`DELETE FROM ${table}`);
   }
   told = [];
   act = () => {};
   rows = {};
+  deliveryMode = 'inter';
   start();
 });
 afterEach(() => {
@@ -346,7 +359,28 @@ test('a trigger that rests as every turn fails has forgotten nothing when it goe
   expect(told).toHaveLength(before);
   resumeTrigger(id);
   await minutes(1);
-  expect(named()).toEqual([0, 15, 30].map(minute => expect.stringContaining(`Order ${minute}`)));
+  expect(named()).toEqual([0, 15, 30, 45].map(minute => expect.stringContaining(`Order ${minute}`)));
+  end(told.length);
+  await minutes(60);
+  expect(told).toHaveLength(before + 1);
+});
+
+test('a trigger that has paused itself no longer listens once the user pauses it', async () => {
+  const id = register('event', { event: 'mail_message_received' });
+  for (let turn = 1; turn <= 3; turn++) {
+    receive(`m${turn}`, `Order ${turn}`);
+    await settle();
+    fail(turn);
+    await minutes(5);
+  }
+  receive('m4', 'Order 4');
+  pauseTrigger(id);
+  receive('m5', 'Order 5');
+  start();
+  receive('m6', 'Order 6');
+  resumeTrigger(id);
+  await minutes(1);
+  expect(named()).toEqual([1, 2, 3, 4].map(order => expect.stringContaining(`Order ${order}`)));
 });
 
 test('what was done for a row is known after a kill, also when the agent was to hear of the row again', async () => {
@@ -364,17 +398,22 @@ test('what was done for a row is known after a kill, also when the agent was to 
   ]);
 });
 
-function interrupt(turn: number): void {
-  const data = { message: 'Task cancelled by user', interrupted: true };
+function interrupt(turn: number, interrupted = true): void {
+  const data = { message: 'Task cancelled by user', interrupted };
   broadcast('agent_progress', { taskId: `nr-${turn}`, agentId: 'a', type: 'cancelled', data } as any);
 }
 
-test('what had joined a turn that the user interrupts comes again, after the usual pause', async () => {
+test.each([
+  ['interrupts', true],
+  ['stops', false],
+])('what had joined a turn that the user %s comes again, after the usual pause', async (_, isInterrupted) => {
   register('event', { event: 'mail_message_received' });
+  deliveryMode = 'intra';
   receive('m1', 'Order 1');
   await settle();
   endAction(beginWakeAction('nr-1', 'mail_send_draft', '{"to":"Li"}')!, { ok: true, result: 'sent' });
-  interrupt(1);
+  interrupt(1, isInterrupted);
+  expect(listTriggers()).toMatchObject([{ consecutiveFailures: 0 }]);
   await minutes(4);
   expect(told).toHaveLength(1);
   await minutes(2);
@@ -385,6 +424,15 @@ test('what had joined a turn that the user interrupts comes again, after the usu
   end(2);
   await minutes(30);
   expect(told).toHaveLength(2);
+});
+
+test('what a trigger has begun is over when the user stops it', async () => {
+  register('event', { event: 'mail_message_received' });
+  receive('m1', 'Order 1');
+  await settle();
+  interrupt(1, false);
+  await minutes(60);
+  expect(told).toHaveLength(1);
 });
 
 test('what was broken off otherwise is not taken for what ends the backend', async () => {
@@ -414,6 +462,77 @@ test('what is cut off again and again is left to the user', async () => {
   expect(queryAll("SELECT content FROM message_log WHERE type = 'hook_notice'")).toEqual([
     { content: expect.stringContaining('"D"') },
   ]);
+});
+
+test('a reminder that came due while nobody could be woken is named afterwards, once', async () => {
+  register('time', { kind: 'once', at: '2027-01-05T09:10' });
+  stop();
+  await minutes(30);
+  for (let time = 0; time < 2; time++) start();
+  await minutes(5);
+  expect(told).toHaveLength(0);
+  expect(notices()).toEqual([{ content: expect.stringMatching(/"D" was due at 2027-01-05 09:10/) }]);
+});
+
+test('an agent that always sets the next reminder is woken 50 times a day, and told the others on the next', async () => {
+  const next = () => localMinute(new Date(Date.now() + 2 * 60_000));
+  act = () => {
+    for (const { id, type } of listTriggers('a')) if (type === 'time') deleteTrigger(id);
+    register('time', { kind: 'once', at: next() });
+  };
+  register('event', { event: 'mail_message_received' });
+  register('time', { kind: 'once', at: next() });
+  await minutes(8 * 60);
+  expect(told).toHaveLength(50);
+  expect(notices()).toEqual([{ content: expect.stringContaining('50 times today by one-time reminders') }]);
+  const midnight = new Date('2027-01-06T00:00').toISOString();
+  expect(listTriggers('a')).toContainEqual(expect.objectContaining({ enabled: true, nextFireAt: midnight }));
+  act = () => {};
+  start();
+  receive('m1', 'Order');
+  await settle();
+  expect(told).toHaveLength(51);
+  await minutes(8 * 60);
+  expect(told).toHaveLength(52);
+  expect(told[51]).toContain('[原定时间] 2027-01-05T10:');
+  expect(notices()).toHaveLength(1);
+});
+
+test.each([
+  ['Europe/Berlin', '2027-10-30T23:55Z', ['02:15', '02:45']],
+  ['Australia/Lord_Howe', '2027-04-03T14:25Z', ['01:35', '01:50']],
+])('in %s, times of the hour that comes twice come once each', async (zone, evening, times) => {
+  vi.stubEnv('TZ', zone);
+  vi.setSystemTime(new Date(evening));
+  register('time', { kind: 'daily', times });
+  start();
+  for (let time = 0; time < 24; time++) {
+    await minutes(10);
+    end(told.length);
+    start();
+  }
+  vi.unstubAllEnvs();
+  expect(told).toHaveLength(2);
+});
+
+test('a new row costs the same, however many wait', async () => {
+  const id = onTable();
+  queryRun(
+    `INSERT INTO hook_events (hook_id, subject, event_json) WITH RECURSIVE row(n) AS
+      (SELECT 1 UNION ALL SELECT n + 1 FROM row WHERE n < 10000)
+      SELECT ?, 'old' || n, json_object('event', 'table_updated', 'data', json_object('rowId', 'old' || n)) FROM row`,
+    [id],
+  );
+  queryRun(
+    `INSERT INTO spent_wakes SELECT 'a', 'events', '2027-01-05T08:00:00.000Z' FROM hook_events LIMIT 50`,
+  );
+  const begunAt = realTime();
+  for (let row = 0; row < 200; row++) {
+    addRow(`r${row}`);
+    await settle();
+  }
+  expect(realTime() - begunAt).toBeLessThan(1200);
+  expect(told).toHaveLength(0);
 });
 
 test('events and intervals wake an agent 50 times a day, and times of the day come all the same', async () => {

@@ -79,8 +79,10 @@ function wake(hookId: string, now: Date, { isFresh = false, isCutOff = false }: 
   const hook = getHook(hookId);
   if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
   if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
+  // Asked first: thousands may wait, and each new one would have them all read.
+  if (isWornOut(hook, now)) return;
   const heard = toldNext(listWaitingEvents(hookId), hook, now);
-  if (heard.length === 0 || isWornOut(hook, now)) return;
+  if (heard.length === 0) return;
   const occasion = occasionOf(hook, heard, isFresh);
   if (occasion) startFire(hook, { at: now, heard, ...occasion });
   else dropWaitingEvents(heard);

@@ -3,7 +3,7 @@ import type { HeardEvent } from '../../models/hookEvents.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
 import { writeWake } from '../../shared/rules/messages/agentPrompts.ts';
 import type { TurnMessage } from '../turns/index.ts';
-import { describeDone } from './doneBefore.ts';
+import { describeDone, describeLateness } from './doneBefore.ts';
 import type { News } from './news.ts';
 
 /** What the agent reads when it is woken for what its trigger has heard. */
@@ -12,7 +12,8 @@ export function wakeText(
   news: News | null,
   heard: HeardEvent[],
 ): string {
-  return writeWake({ trigger: description, task: instruction, ...news }, id, describeDone(heard));
+  const past = { done: describeDone(heard), dueAt: describeLateness(heard) };
+  return writeWake({ trigger: description, task: instruction, ...news }, id, past);
 }
 
 /** A wake never interrupts the agent: it joins the running turn, or waits until the agent is free. */

@@ -13,6 +13,9 @@ const AGAIN = sentence(
   '{wake}\n\n[接着上次] 程序在你处理途中结束了，所以再次唤醒你。先核对现在的情况，再接着做完；已经做过的不要重复。\n{done}',
 );
 
+/** The wake has had to wait. */
+const LATE = sentence('{wake}\n\n[原定时间] {dueAt}');
+
 /** A trigger wakes an agent, maybe because of an event. */
 export interface Wake {
   /** What the trigger is called. */
@@ -23,19 +26,24 @@ export interface Wake {
   data?: string;
 }
 
-/** `done`: what the agent had done about it when it was cut off. */
-export function writeWake({ trigger, task, event, data = '' }: Wake, hookId: string, done?: string): string {
+/** `done`: what the agent had done about it when it was cut off; `dueAt`: when it was to be woken, if that is long past. */
+export function writeWake(
+  { trigger, task, event, data = '' }: Wake,
+  hookId: string,
+  { done, dueAt }: { done?: string; dueAt?: string } = {},
+): string {
   const advice = `（hookId: ${hookId}）。注意：不要在本回合注册与该触发器相同的触发器，避免循环。`;
   const wake = WOKEN.write({
     trigger,
     advice,
     task: event ? WITH_EVENT.write({ task, event, data }) : task,
   });
-  return done ? AGAIN.write({ wake, done }) : wake;
+  if (done) return AGAIN.write({ wake, done });
+  return dueAt ? LATE.write({ wake, dueAt }) : wake;
 }
 
 export function readWake(text: string): Wake | null {
-  const woken = WOKEN.read(AGAIN.read(text)?.wake ?? text);
+  const woken = WOKEN.read((AGAIN.read(text) ?? LATE.read(text))?.wake ?? text);
   if (!woken) return null;
   const task = withoutKnowledge(woken.task);
   return { trigger: woken.trigger, task, ...WITH_EVENT.read(task) };
