@@ -6,19 +6,28 @@ test.each([
   ['## §3 USER Employer index', '- Call her Ann\n', '## §4 IDENTITY'],
   ['## 3. About the user', '### Family\n\ntwo\n', '## 4. Tone'],
   ['### 关于用户', '两个孩子\n', '## 工作协议'],
+  ['## Notes about the user', '- Call her Ann\n', '## Tone'],
+  ['## **User: Ann**', '- two children\n', '## User interface'],
+  ['## 用户：安', '两个孩子\n', '## 用户界面'],
+  ['## 关于用户的笔记', '两个孩子\n', '## 工作协议'],
 ])('of the chapter %j nothing but its heading goes along', (heading, notes, next) => {
   const persona = (noted: string, learnt: string) =>
     `---\nname: Ann\n---\n\n# Backstory\n\n## Work\n\nWrites.\n\n${heading}\n\n${noted}${next}\n\nShort.\n\n# Experience\n${learnt}`;
   expect(withoutNotes(persona(notes, '\n- likes tea\n\n# Later\n\n## Work\n'))).toBe(persona('', ''));
 });
 
-test.each(['## User interface', '## USER INTERFACE', '## 用户体验', '## Work experience', '## §4 IDENTITY'])(
-  'the chapter %j is part of the agent',
-  heading => {
-    const persona = `---\nname: Ann\n---\n\n${heading}\n\nKnows it.\n`;
-    expect(withoutNotes(persona)).toBe(persona);
-  },
-);
+test.each([
+  '## User interface',
+  '## User stories: how',
+  '## USER INTERFACE',
+  '## 用户体验',
+  '## 用户界面：原则',
+  '## Work experience',
+  '## §4 IDENTITY',
+])('the chapter %j is part of the agent', heading => {
+  const persona = `---\nname: Ann\n---\n\n${heading}\n\nKnows it.\n`;
+  expect(withoutNotes(persona)).toBe(persona);
+});
 
 test.each([
   ['where it has a place for them', '# Backstory\n\n## §3 USER\n\n## §4\n\n# Experience\n'],
