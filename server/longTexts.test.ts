@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { growthOf, STEADY } from '../testing/growth.ts';
 import { businessOutput } from './models/jobExecutions.ts';
 import { miniMd } from './public/vnxapp-runtime/miniMd.ts';
+import { findSecrets, IN_DATA, IN_FILES } from './services/apps/packages/findSecrets.ts';
 import type { MessageRow } from './services/mail/database/rows.ts';
 import { quote } from './services/mail/drafts/quote.ts';
 import { readReport } from './services/map/closeout/report.ts';
@@ -39,6 +40,12 @@ test.each<[string, (size: number) => unknown]>([
   ['the text of a page', size => miniMd('[a](https://a'.repeat(size))],
   ['a forwarded mail', size => quote('forward', mailOf('<base '.repeat(size)), 'user')],
   ['an address with keys', size => hideKeys('', { id: 'a', name: 'a', url: 'a=key='.repeat(size) })],
+  ...['-----BEGIN PRIVATE KEY-----', 'token: abcdef1x ', 'password:"\\', '"secret" :   ', 'key=://a:b'].map(
+    (part): [string, (size: number) => unknown] => [
+      `a file of ${part}`,
+      size => findSecrets([{ label: 'a', text: part.repeat(size) }], [...IN_FILES, ...IN_DATA]),
+    ],
+  ),
   ['a path in an archive', size => expect(() => cleanPath(`${'/'.repeat(size)}a`)).toThrow()],
 ])('the time that %s takes grows with its length alone', (_, read) => {
   expect(growthOf(read, 20_000)).toBeLessThan(STEADY);

@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { LIBRARIES_DIR, SKILLS_DIR } from '../../../config.ts';
 import { getJob } from '../../../models/job.ts';
 import { countEntries, listLibraryRows } from '../../../models/libraries.ts';
@@ -31,9 +31,13 @@ export async function scanApp(appId: string): Promise<AppScan> {
     })),
   );
   const folders = skillFolders(skills.filter(({ suggested }) => suggested));
-  if (job.appMeta?.runtime) folders.set('runtime', join(workspaceDir(appId), 'runtime'));
+  const own = ownFiles(appId, texts);
+  for (const { path } of own) folders.set(`resources/${basename(path)}`, path);
+  for (const name of ['ui', 'ui-vendor', ...(job.appMeta?.runtime ? ['runtime'] : [])]) {
+    folders.set(name, join(workspaceDir(appId), name));
+  }
   return {
-    paths: [...ownFiles(appId, texts), ...foreignPaths(texts)],
+    paths: [...own, ...foreignPaths(texts)],
     mcpServers: listMcpServers().map(({ id, name, transport = '' }) => ({
       id,
       name,

@@ -10,7 +10,7 @@ const MAX_SEARCHED_BYTES = 2 * 1024 * 1024;
 
 const SOURCE = /\.(?:js|cjs|mjs|json|html|css|ts|py)$/;
 const KEY_FILE =
-  /^\.env(?:\.|$)|^\.(?:netrc|git-credentials)$|^id_(?:rsa|dsa|ecdsa|ed25519)$|\.(?:pem|p12|pfx)$/i;
+  /^\.env(?:\.|$)|^\.(?:netrc|pgpass|git-credentials)$|^id_(?:rsa|dsa|ecdsa|ed25519)$|\.(?:pem|p12|pfx)$/i;
 /** An address or a folder that only the author's machine has. */
 const OWN_PLACE = /https?:\/\/(?:127\.0\.0\.1|localhost):\d|\/Users\/|\/home\/|[A-Za-z]:\\\\Users\\\\/;
 

@@ -3,12 +3,18 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import type { ArchiveMember } from '../../../../shared/archives/index.ts';
-import { envWithoutKeys, findTokens, isEnvFile, isKeyLike } from '../../../../shared/keys/index.ts';
+import {
+  envWithoutKeys,
+  findTokens,
+  isEnvFile,
+  isKeyLike,
+  isPasswordLike,
+} from '../../../../shared/keys/index.ts';
 import type { SecretFinding } from '../../../../shared/records/appPackages.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
-import { findSecrets, IN_FILES } from '../findSecrets.ts';
+import { findSecrets, IN_DATA, IN_FILES, PRIVATE_KEY } from '../findSecrets.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
 
 export interface SizedMember extends ArchiveMember {
@@ -53,21 +59,41 @@ const isText = ({ file, bytes }: SizedMember): boolean => file !== undefined && 
 /** What firms give to every visitor of a website, and what a program works out. */
 const NO_SECRET = /^(?:AIza|pk[_.-])|[($]/;
 
-/**
- * The keys in the files of skills and programs. These also name their fields before what is none, such as the call of a
- * function: only what looks like a key counts.
- */
+/** These also name their fields before what is none, such as the call of a function. */
+const isProgram = ({ path }: SizedMember): boolean => /^(?:skills|runtime)\//.test(path);
+const isData = ({ path }: SizedMember): boolean => /\.(?:json[5c]?|ya?ml)$/i.test(path);
+
+/** What pages are made of is shown to everybody, and may be large. */
+const isPageCode = ({ path }: SizedMember): boolean =>
+  /^ui(?:-vendor)?\/.*\.(?:[cm]?js|css|html?|map|svg)$/i.test(path);
+
+/** One after another, the files of a large app take most of their time to be opened. */
+const AT_ONCE = 8;
+
+/** The keys and passwords in files that may go along. As they are taken out of all files, plain words are none. */
 export async function findInFiles(folders: Map<string, string>): Promise<SecretFinding[]> {
+  const staysHere = (member: SizedMember) => member.path.startsWith('skills/') && isHidden(member);
+  const members = (await membersOf(folders)).filter(
+    member => isText(member) && !staysHere(member) && !isForeign(member) && !isPageCode(member),
+  );
   const found: SecretFinding[] = [];
-  for (const member of await membersOf(folders)) {
-    const staysHere = member.path.startsWith('skills/') && isHidden(member);
-    if (staysHere || !isText(member) || isForeign(member)) continue;
-    const text = await readFile(member.file!, 'utf8');
-    if (text.includes('\0')) continue;
-    const keys = findSecrets([{ label: member.path, text }], IN_FILES);
-    found.push(...keys.filter(({ value }) => isKeyLike(value) && !NO_SECRET.test(value)));
+  for (let at = 0; at < members.length; at += AT_ONCE) {
+    const some = members.slice(at, at + AT_ONCE);
+    const texts = await Promise.all(some.map(({ file }) => readFile(file!, 'utf8')));
+    found.push(...some.flatMap((member, index) => findInFile(member, texts[index]!)));
   }
   return found;
+}
+
+function findInFile(member: SizedMember, text: string): SecretFinding[] {
+  if (text.includes('\0')) return [];
+  const texts = [{ label: member.path, text }];
+  const keys = findSecrets(texts, isProgram(member) ? IN_FILES : [PRIVATE_KEY]).filter(
+    ({ value }) => isKeyLike(value) && !NO_SECRET.test(value),
+  );
+  const known = new Set(keys.map(({ value }) => value));
+  const passwords = isData(member) ? findSecrets(texts, IN_DATA) : [];
+  return [...keys, ...passwords.filter(({ value }) => isPasswordLike(value) && !known.has(value))];
 }
 
 /** The same files without the secrets that were taken out, and without tokens about which nobody has decided. */

@@ -1,0 +1,36 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { findInFiles } from './export/files.ts';
+
+const BODY = 'MIIEvQIBADANBgkqhkiG9w0BAQEFAASCBKcwggSjAgEAAoIBAQC7VJTUt9Us8cKj';
+const KEY = `-----BEGIN PRIVATE KEY-----\\n${BODY}\\n-----END PRIVATE KEY-----`;
+const PEM = KEY.replaceAll('\\n', '\n');
+
+test.each<[name: string, text: string, found: string[]]>([
+  ['service-account.json', `{"type": "service_account", "private_key": "${KEY}\\n"}`, [KEY]],
+  ['deploy.sh', `cat <<END\n${PEM}\nEND`, [PEM]],
+  ['sign.js', 'pem = "-----BEGIN PRIVATE KEY-----\\n" + key + "\\n-----END PRIVATE KEY-----"', []],
+  ['db.json', '{"db":{"password":"hunter2-of,the}shop","user":"ann"}}', ['hunter2-of,the}shop']],
+  [
+    'app.yaml',
+    'db:\n  dbPassword: S3cret!pass # of Ann\n  pwd: \'p@ssword\'\n  client-secret: "19840112x"\n',
+    ['S3cret!pass', 'p@ssword', '19840112x'],
+  ],
+  ['config.js', 'const password = check1(); const x = { password: readFrom2("a") }', []],
+  [
+    'texts.json',
+    `{"password": "Password", "newPassword": "New password 2", "token": "login.token2", "secret": "your-secret",
+      "pwd": "密码长度至少8位", "passwd": "\\u5bc6\\u7801\\u957f", "oauth-token": "^10.0.0-beta", "password": "{{input.PASS1}}",
+      "token": "https://shop.example/token1", "tokens": "4f9a0c2b", "password": "Password:", "passphrase": "password2"}`,
+    [],
+  ],
+])('of %s, nothing but its secrets is named', async (name, text, found) => {
+  const folder = mkdtempSync(join(tmpdir(), 'vantrel-secrets-'));
+  mkdirSync(join(folder, 'runtime'));
+  writeFileSync(join(folder, 'runtime', name), text);
+  const secrets = await findInFiles(new Map([['runtime', join(folder, 'runtime')]]));
+  expect(secrets.map(({ value }) => value)).toEqual(found);
+  for (const { preview, value } of secrets) expect(preview).not.toContain(value.slice(0, 40));
+});

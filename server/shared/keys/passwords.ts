@@ -1,0 +1,13 @@
+import { isPlain } from './withoutKeys.ts';
+
+/** Addresses, versions, templates, and texts of another script than passwords are typed in. */
+const OTHER = /[^\x21-\x7e]|\\u[\da-f]{4}|^[a-z][\w+.-]*:\/\/|^[\^~<>=v]*\d+\.\d|[<{][^<>{}]*[>}]/i;
+/** What a program calls a password or its field, such as `oauth2_token`. */
+const NAME = /^(?=.*(?:pass|token|secret|auth))(?!(?:.*\d){3})[\w.:-]+$/i;
+
+/**
+ * Whether what stands behind "password" in a file of data is one. Most such values are labels, names and examples: only
+ * what no word has tells them apart.
+ */
+export const isPasswordLike = (value: string): boolean =>
+  !isPlain(value) && !OTHER.test(value) && !NAME.test(value) && /\d|[^\w\s.:/()'-]\w/.test(value);
