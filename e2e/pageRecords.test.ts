@@ -135,6 +135,47 @@ test.each([['trusted input'], ['scripts']])(
   },
 );
 
+test.each([['trusted input'], ['scripts']])(
+  'a number that runs on beside a button is no reason to refuse, unless it names what the button is for: %s',
+  async how => {
+    const cards: [button: string, says: string, outcome: string][] = [
+      ['Stop', '00:100.5', 'done'],
+      ['Cancel', 'Importing contact 100 of 900…', 'done'],
+      ['Angemeldet bleiben', 'Ihre Sitzung endet in 100 Sekunden.', 'done'],
+      ['立即抢购', '距结束仅剩 100 秒', 'done'],
+      ['Jump', 'Score: <b>100</b>', 'done'],
+      ['Approve', 'Order 100</p><p>Two tents', 'STALE_ELEMENT'],
+      ['Reject', 'Invoice <b>100</b></p><p>Two tents', 'STALE_ELEMENT'],
+      ['批准', '订单 100 待审批', 'STALE_ELEMENT'],
+      ['Accept', 'Pedido 100', 'STALE_ELEMENT'],
+    ];
+    await using shop = await openControlledPage(
+      browser,
+      cards.map(([button, says]) => `<div><p>${says}</p><button>${button}</button></div>`).join(''),
+    );
+    await shop.look();
+    await shop.page.evaluate(`(() => {
+      const numbers = [...document.querySelectorAll('p')].flatMap(p => [...p.childNodes].map(node => node.firstChild ?? node))
+        .filter(node => node.data.includes('100'));
+      let count = 100;
+      setInterval(() => { count++; for (const node of numbers) node.data = node.data.replace(count - 1, count); }, 60);
+    })()`);
+    for (const [button, , outcome] of cards) {
+      expect([button, await click(shop, button, how)]).toEqual([button, outcome]);
+    }
+  },
+);
+
+test('what has changed once beside a button may be the next one of its kind', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    '<p id="who">Photo 3 of 9 is blurred</p><button>Drop</button>',
+  );
+  await shop.look();
+  await shop.page.evaluate("who.textContent = 'Photo 4 of 9 is blurred'");
+  expect(await click(shop, 'Drop')).toBe('STALE_ELEMENT');
+});
+
 test('icons are named by what is in them, and only a wary look takes one without words for a change', async () => {
   const icon = (inside: string) => `<button type="button">${inside}</button>`;
   await using shop = await openControlledPage(

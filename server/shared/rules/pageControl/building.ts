@@ -5,6 +5,7 @@ import key from './scripts/key.js?raw';
 import aim from './scripts/library/aim.js?raw';
 import cards from './scripts/library/cards.js?raw';
 import changes from './scripts/library/changes.js?raw';
+import counting from './scripts/library/counting.js?raw';
 import elements from './scripts/library/elements.js?raw';
 import fields from './scripts/library/fields.js?raw';
 import labels from './scripts/library/labels.js?raw';
@@ -30,18 +31,46 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 /** The formatter ends each of the functions with a semicolon. */
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
-const LIBRARY = [way, texts, elements, labels, sayings, cards, records, changes, aim, shield, fields];
+const LIBRARY = [
+  way,
+  texts,
+  elements,
+  labels,
+  sayings,
+  counting,
+  cards,
+  records,
+  changes,
+  aim,
+  shield,
+  fields,
+];
 /** What all scripts share; each part finds the others' functions in `page`, when it is run. */
 const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${LIBRARY.map(
   part => `(${functionIn(part)})(page)`,
 ).join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
 
+/** A script that can't tell yet whether something only counts on looks again, for a while. */
+const PATIENCE_MS = 3000;
+const PAUSE_MS = 40;
+
 const build = (script: string, request: object) => `(() => {
-  try {
-    return { value: (${functionIn(script)})(${PAGE_CONTROL_PRELUDE}, ${JSON.stringify(request)}) };
-  } catch (error) {
-    return { error: { code: error.code ?? 'EXECUTION_FAILED', message: error.message } };
-  }
+  const run = () => {
+    const page = ${PAGE_CONTROL_PRELUDE};
+    try {
+      return { answer: { value: (${functionIn(script)})(page, ${JSON.stringify(request)}) } };
+    } catch (error) {
+      const { code = 'EXECUTION_FAILED', message } = error;
+      return { answer: { error: { code, message } }, isUnsure: page.isUnsure };
+    }
+  };
+  const lookAgain = async end => {
+    await new Promise(done => setTimeout(done, ${PAUSE_MS}));
+    const { answer, isUnsure } = run();
+    return isUnsure && Date.now() < end ? lookAgain(end) : answer;
+  };
+  const { answer, isUnsure } = run();
+  return isUnsure ? lookAgain(Date.now() + ${PATIENCE_MS}) : answer;
 })()`;
 
 /** What of its elements a snapshot lists. */

@@ -23,20 +23,25 @@ page => {
   /** Whether a part of the page belongs to buttons or fields of its own; a head only has one that closes all of it. */
   const isOthers = (part, element) =>
     !part.contains(element) && controlsIn(part).some(one => !isClosing(one));
-  /** The heading of a part of the page, or else its first words; what somebody fills in there has words of its own. */
-  const openingOf = (part, element, form) => {
+  /** What is said in a part of the page about an element; what somebody fills in there has words of its own. */
+  const textsIn = (part, element, form, isMeant = () => true) => {
+    if (part === form) return [];
+    const isLeftOut = node => node === form || node.matches(`${CONTROL}, ${HINT}`) || isOthers(node, element);
+    const said = page
+      .sentencesIn(part, MOST, isLeftOut)
+      .filter(({ text, within }) => page.saysSomething(text) && isMeant(within));
+    return page.joinNames(said.map(({ text }) => text));
+  };
+  const headingOf = (part, element) => {
     const isOwn = one => {
       for (let at = one; at && at !== part; at = at.parentElement) if (isOthers(at, element)) return false;
       return isBefore(one, element) && page.isShown(one);
     };
     const heading = [...part.querySelectorAll(HEADING)].find(isOwn);
-    if (heading) return page.visibleText(heading);
-    if (part === form) return '';
-    const isLeftOut = node => node === form || node.matches(`${CONTROL}, ${HINT}`) || isOthers(node, element);
-    const said = page
-      .sentencesIn(part, MOST, isLeftOut)
-      .filter(({ text, within }) => page.saysSomething(text) && isBefore(within, element))
-      .map(({ text }) => text);
+    return heading ? page.visibleText(heading) : '';
+  };
+  const firstWordsOf = (part, element, form) => {
+    const said = textsIn(part, element, form, within => isBefore(within, element));
     const sentence = said.findIndex(text => SENTENCE.test(text));
     return said.slice(0, sentence < 0 ? MOST_WORDS : sentence + 1).join(', ');
   };
@@ -54,16 +59,21 @@ page => {
     const form = own?.querySelector(page.FIELD) ? own : null;
     for (let part = form ?? page.around(element); part; part = page.around(part)) {
       if (controlsIn(part).length > MOST_CONTROLS) return null;
-      const opening = openingOf(part, element, form);
-      if (opening) return { part, opening };
+      const heading = headingOf(part, element);
+      const opening = heading || firstWordsOf(part, element, form);
+      if (!opening) continue;
+      // Only a number can count.
+      const texts = /\d/.test(opening) ? [heading, ...textsIn(part, element, form)].filter(Boolean) : [];
+      return { part, opening, texts };
     }
     return null;
   };
   /** Whether the card is still about the same; all else in there may change. */
-  const isSameCard = (element, { opening }) => {
+  const isSameCard = (element, card) => {
     const now = cardOf(element);
     const said = now ? [now.opening, ...page.textParts(now.part, MOST)] : [];
-    return page.isSameSaid(page.piecesOf(opening), said.flatMap(page.piecesOf));
+    const isSame = page.isSameSaid(page.piecesOf(card.opening), said.flatMap(page.piecesOf));
+    return isSame || Boolean(now && card.texts.length > 0 && page.hasCountedOn(card, now.texts));
   };
 
   return { cardOf, isSameCard };
