@@ -1,5 +1,6 @@
 import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
 import { readMoment, readStoredTime } from '../../../server/shared/rules/localTime.ts';
+import { isOnce, isSpent, wiringOf } from '../../../server/shared/rules/triggers.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { joinList } from '../../shared/text.ts';
 import { nameOfEvent } from '../wakes.ts';
@@ -8,11 +9,6 @@ import { nameOfEvent } from '../wakes.ts';
 const MONDAY = new Date(2024, 0, 1);
 const SUNDAY = 7;
 
-/** The one time that it was made for has come. */
-export function isSpent({ type, config, lastFiredAt }: Hook): boolean {
-  return type === 'time' && isOnce(config) && Boolean(lastFiredAt);
-}
-
 /** The one time that it was made for has gone by while the backend was away. */
 export function isExpired({ type, config, lastFiredAt, enabled }: Hook, now = new Date()): boolean {
   return (
@@ -20,13 +16,9 @@ export function isExpired({ type, config, lastFiredAt, enabled }: Hook, now = ne
   );
 }
 
-const isOnce = (config: Hook['config']): config is Extract<TimeConfig, { kind: 'once' }> =>
-  (config as TimeConfig | null)?.kind === 'once';
-
 /** It watches a table for a node of the business map, whose knowledge no other turn may see. */
-export function isMapWatch({ origin, config }: Hook): boolean {
-  return /^(?:auto|suggested):/.test(origin) && (config as EventConfig | null)?.event === 'table_updated';
-}
+export const isMapWatch = (hook: Hook): boolean =>
+  wiringOf(hook) !== null && (hook.config as EventConfig | null)?.event === 'table_updated';
 
 /** When it fires; `nameOf` knows how what it waits for is called. */
 export function describeSchedule({ type, config }: Hook, nameOf = (id: string) => id): string {

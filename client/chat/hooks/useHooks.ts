@@ -1,11 +1,11 @@
 import { onBeforeUnmount, reactive, ref } from 'vue';
 import type { DeliveryMode, Hook, HookFire } from '../../../server/shared/records/hooks.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { isSpent } from '../../../server/shared/rules/triggers.ts';
 import { api } from '../../shared/api/index.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { sharedRead } from '../../shared/live/sharedRead.ts';
 import type { ChatSession } from '../store/records.ts';
-import { isSpent } from './describe.ts';
 
 export type Hooks = ReturnType<typeof useHooks>;
 

@@ -10,6 +10,8 @@ export interface Need {
   name: string;
   kind: BindingTarget['kind'];
   isKnowledge: boolean;
+  /** The business comes without it when nothing is chosen: triggers belong to their author's computer. */
+  isOptional: boolean;
   targets: BindingTarget[];
   /** Two needs of one place take different targets. */
   place: string;
@@ -24,7 +26,7 @@ export const needsOf = (preview: MapPackagePreview): Need[] =>
     const isKnowledge = binding.kind === 'data_ref';
     const offered = isKnowledge ? preview.localDataRefs : preview.localCapabilities;
     return {
-      ...{ key: binding.key, name: binding.name, kind, isKnowledge },
+      ...{ key: binding.key, name: binding.name, kind, isKnowledge, isOptional: kind === 'hook' },
       targets: offered.filter(target => target.kind === kind),
       place: `${isKnowledge ? 'knowledge' : binding.nodeKey}/${kind}`,
     };

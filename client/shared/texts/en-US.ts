@@ -103,6 +103,7 @@ export default {
       PIPELINE_EXISTS: 'There already is a pipeline called “{name}”.',
       MAP_KNOWLEDGE_PREFLIGHT_FAILED: 'Nothing that fits was found in the knowledge that it must have.',
       ALREADY_MOUNTED: 'It already works at this node.',
+      OWN_TRIGGER: 'The workbench looks after this trigger itself, for the agent on duty.',
       DUP_REF: 'The business already refers to it.',
       DATA_REF_IN_USE: 'Nodes still use it ({count}). Take it out of their knowledge first.',
       KNOWLEDGE_POLICIES: "Remove the node's knowledge before you move it to another business.",

@@ -102,6 +102,7 @@ export default {
       PIPELINE_EXISTS: '已存在同名链路「{name}」',
       MAP_KNOWLEDGE_PREFLIGHT_FAILED: '必带的知识没有查到可用内容，因此没有启动',
       ALREADY_MOUNTED: '该条目已挂载到这个环节',
+      OWN_TRIGGER: '这个触发器由工作台为值守 Agent 自动维护，不能添加',
       DUP_REF: '该条目已在数据区',
       DATA_REF_IN_USE: '该知识引用仍被 {count} 个环节使用，请先移除环节配置',
       KNOWLEDGE_POLICIES: '请先移除该环节的知识配置，再移动到其他业务',

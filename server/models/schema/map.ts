@@ -64,6 +64,9 @@ export function createMapTables(db: Database): void {
   )`);
   addColumns(db, 'map_mounts', 'config_json TEXT', 'logical_key TEXT');
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_mounts_node ON map_mounts (node_id)');
+  // Triggers that the workbench has made itself could once be added to nodes.
+  db.exec(`DELETE FROM map_mounts WHERE item_type = 'hook'
+    AND item_id IN (SELECT id FROM hooks WHERE origin LIKE 'auto:%' OR origin LIKE 'suggested:%')`);
 
   db.exec(`CREATE TABLE IF NOT EXISTS map_links (
     id TEXT PRIMARY KEY,

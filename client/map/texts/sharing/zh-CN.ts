@@ -83,6 +83,8 @@ export default {
     },
     selectCapability: '选择本机{kind}',
     selectDataRef: '选择本机{kind}',
+    leaveOut: '不导入',
+    leftOut: '导入后没有它，需要时可让 Agent 新建一个。',
     noTarget: '暂无可用目标，请先在对应页面创建。',
     workerTwice: '同一环节的「{name}」已经连接它，请选择另一个',
     sourceTwice: '「{name}」已经连接它，请选择另一个',

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { fromBufferPromise } from 'yauzl';
 import { startBackend, type TestBackend } from '../../../../testing/backend.ts';
@@ -222,7 +223,7 @@ describe('a package from elsewhere', () => {
         name,
         nodeKey,
         required: true,
-        packageType: kind === 'agent' ? null : 'vnxapp',
+        packageType: kind === 'app' || kind === 'workflow' ? 'vnxapp' : null,
       })),
       ...dataRefs.map(({ key, kind, name }: any) => ({
         kind: 'data_ref',
@@ -395,7 +396,41 @@ describe('a package from elsewhere', () => {
     expect(existsSync(tmpDir)).toBe(true);
   });
 
+  test('comes without the triggers for which nothing is chosen', async () => {
+    const trigger = { key: 'wake', kind: 'hook', name: 'Every morning', nodeKey: 'a' };
+    const { tmpDir } = await upload(
+      away,
+      await packageOf({ capabilities: [agents.capabilities[0], trigger] }),
+    );
+    const choices = { permissionsConfirmed: true, ...bind('agent-101-gongzuo') };
+    const answer = await confirm(away, tmpDir, choices);
+    expect(answer).toMatchObject({ status: 200, imported: { capabilities: 1 } });
+    const { businesses } = await mapCalls(away)('GET ');
+    const { pipelines } = businesses.find(({ id }: any) => id === answer.businessId);
+    expect(pipelines[0].nodes[0].mounts).toMatchObject([{ item_id: 'agent-101-gongzuo' }]);
+  });
+
   test.each(['/etc', '../uploads', ''])('is never looked for in "%s"', async folder => {
     expect(await confirm(away, folder, { permissionsConfirmed: true })).toMatchObject({ status: 400 });
   });
+});
+
+test('what wakes an agent on duty is no part of a node, also where it once was added, and goes on', async () => {
+  const { id, orders } = await makeShop('Bookings');
+  const own = async () =>
+    (await home.json('/api/hooks')).hooks.find(({ config }: any) => config.filters?.tableId === orders.id);
+  const { id: itemId, origin } = await own();
+  const nodeId = origin.replace('auto:', '');
+  const mount = { nodeId, itemType: 'hook', itemId };
+  expect(await mapCalls(home)('POST /mounts', mount)).toMatchObject({ success: false, code: 'OWN_TRIGGER' });
+
+  await home.stop();
+  const database = new Database(join(home.dataDir, 'db', 'morlith.db'));
+  const insert = 'INSERT INTO map_mounts (id, node_id, item_type, item_id) VALUES (?, ?, ?, ?)';
+  database.prepare(insert).run('old', nodeId, 'hook', itemId);
+  database.close();
+  home = await startBackend({ dataDir: home.dataDir });
+  const { preview } = await upload(away, await (await exportShop(id)).blob());
+  expect(preview.pendingBindings).toMatchObject([{ capabilityKind: 'agent' }, { kind: 'data_ref' }]);
+  expect(await own()).toMatchObject({ id: itemId, enabled: true });
 });

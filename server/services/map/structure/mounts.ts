@@ -8,6 +8,7 @@ import { isFilled } from '../../../shared/isText.ts';
 import type { MapMount, MountType, TableMapping, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { wiringOf } from '../../../shared/rules/triggers.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { gone } from '../gone.ts';
 import { autoWireNode, tryWiring, unwireAgent } from '../wiring/index.ts';
@@ -31,6 +32,10 @@ export function attachMount(mount: NewMount): { id: string; wiring: WiringResult
   if (!isThere(itemType, itemId)) throw gone(`${itemType} not found: ${itemId}`);
   if (mounts.listMounts(nodeId, itemType).some(other => other.item_id === itemId)) {
     throw new Refusal(409, '该条目已挂载到这个环节', { code: 'ALREADY_MOUNTED' });
+  }
+  const hook = itemType === 'hook' && getHook(itemId);
+  if (hook && wiringOf(hook)) {
+    throw new Refusal(400, '这个触发器由工作台为值守 Agent 自动维护，不能添加', { code: 'OWN_TRIGGER' });
   }
   const id = changeMap(() => mounts.addMount(mount));
   const wiring = itemType === 'agent' ? tryWiring('autoWireNode', () => autoWireNode(nodeId)) : null;

@@ -6,11 +6,12 @@ import type { EventConfig, Hook } from '../../../shared/records/hooks.ts';
 import type { WiringEntry, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { wiringOf } from '../../../shared/rules/triggers.ts';
 import { agentIds } from '../../../storage/personas/index.ts';
 import { deleteTrigger, pauseTrigger } from '../../hooks/index.ts';
 import { gone } from '../gone.ts';
 import { type Wire, watchedTable, wire, wireAndResume } from './register.ts';
-import { isHandedOver, type WiringKind } from './spec.ts';
+import { isHandedOver } from './spec.ts';
 
 /** The mount of an agent who was deleted stays, but nobody is on duty there. */
 function dutyAgents(nodeId: string): string[] {
@@ -147,12 +148,6 @@ function sync(hooks: Hook[]): WiringResult {
     return [];
   });
   return wireAll(wires, () => true);
-}
-
-/** For which node a trigger watches a table, and why; null for those that somebody has made otherwise. */
-function wiringOf({ origin }: Hook): { kind: WiringKind; nodeId: string } | null {
-  const [, kind, nodeId] = /^(auto|suggested):(.+)$/.exec(origin) ?? [];
-  return nodeId ? { kind: kind as WiringKind, nodeId } : null;
 }
 
 /** The change that brought agents to or from a table is made, also if nobody is woken for it. */

@@ -3,8 +3,9 @@ import { getContract, getNode } from '../../../models/map/nodes.ts';
 import type { EventConfig, Hook } from '../../../shared/records/hooks.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import type { WiringKind } from '../../../shared/rules/triggers.ts';
 import { changeTrigger, registerTrigger, resumeTrigger, wakeForRows } from '../../hooks/index.ts';
-import { type WiringKind, wiringSpec } from './spec.ts';
+import { wiringSpec } from './spec.ts';
 import { describeWiring, wiringInstruction } from './texts.ts';
 
 export interface Wire {

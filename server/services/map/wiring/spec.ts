@@ -1,11 +1,6 @@
 import type { NodeContract } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
-
-/**
- * `auto`: an agent watches the tables of its own node. `suggested`: the user has decided that it also takes over rows
- * from the table of another one.
- */
-export type WiringKind = 'auto' | 'suggested';
+import type { WiringKind } from '../../../shared/rules/triggers.ts';
 
 /** For which rows of a table an agent is woken; for any change where that can't be told for sure. */
 export type WiringSpec = {

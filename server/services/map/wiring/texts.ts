@@ -6,7 +6,8 @@ import {
   TABLE_WATCHED,
 } from '../../../shared/rules/messages/agentPrompts.ts';
 import { oneLine, quotable } from '../../../shared/rules/text/oneLine.ts';
-import type { WiringKind, WiringSpec } from './spec.ts';
+import type { WiringKind } from '../../../shared/rules/triggers.ts';
+import type { WiringSpec } from './spec.ts';
 
 /** In characters: a longer state is looked up, as it would fill the prompt with words of whoever has made the table. */
 const LONGEST_STATE = 200;

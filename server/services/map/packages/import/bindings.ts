@@ -31,6 +31,8 @@ export function readBindings(
   for (const { key, kind, name, nodeKey } of capabilities) {
     const chosen = memberOf(capabilityBindings, key);
     const id = memberOf(chosen, 'itemId');
+    // Triggers belong to their author's computer: without another one here, the business does without it.
+    if (kind === 'hook' && !id) continue;
     if (typeof id !== 'string' || !id || memberOf(chosen, 'itemType') !== kind) {
       throw new Refusal(409, `请为能力「${name}」选择本机 ${kind}`, {
         code: 'CAPABILITY_BINDING_REQUIRED',

@@ -40,7 +40,7 @@ export function insertBusiness(given: NewBusiness) {
       nodes: nodesOf(definition).length,
       tables: tables.length,
       fields: tables.flatMap(({ fields }) => fields).length,
-      capabilities: capabilities.length,
+      capabilities: bindings.capabilities.size,
       dataRefs: dataRefs.length,
     },
   };
@@ -112,11 +112,13 @@ function insertTable(business_id: string, table: ShellTable & { sort: number }, 
 
 function insertMounts({ capabilities, tables }: CheckedDefinition, bindings: Bindings, ids: NewIds): void {
   for (const capability of capabilities) {
+    const item_id = bindings.capabilities.get(capability.key);
+    if (!item_id) continue;
     insertMapRow('map_mounts', {
       id: randomUUID(),
       node_id: ids.node(capability.nodeKey),
       item_type: capability.kind,
-      item_id: bindings.capabilities.get(capability.key),
+      item_id,
       alias: capability.name,
       config_json: mappingsJson(capability, tables, ids),
       sort: 0,

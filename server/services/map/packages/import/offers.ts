@@ -4,6 +4,7 @@ import { getAllJobs, shownTitle } from '../../../../models/job.ts';
 import { listLibraryRows } from '../../../../models/libraries.ts';
 import type { MapDataRef, MountType } from '../../../../shared/records/map.ts';
 import type { BindingTarget } from '../../../../shared/records/mapPackages.ts';
+import { wiringOf } from '../../../../shared/rules/triggers.ts';
 import { agentIds, parseAgentMd } from '../../../../storage/personas/index.ts';
 import { listDocs } from '../../../knowledge/index.ts';
 
@@ -25,6 +26,7 @@ export function localCapabilities(): BindingTarget<MountType>[] {
     })),
     ...agents,
     ...listHooks()
+      .filter(hook => !wiringOf(hook))
       .toReversed()
       .map(({ id, description }) => ({ id, name: description, kind: 'hook' as const })),
   ];
