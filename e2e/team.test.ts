@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
@@ -19,10 +21,13 @@ async function addAgent(backend: TestBackend, name: string, fields = {}): Promis
   return (await backend.json('/api/crewai/agents', { body })).agent.id;
 }
 
-async function remove(page: Page, name: string): Promise<void> {
+async function remove(page: Page, name: string, losses = ''): Promise<void> {
   await page.getByRole('button', { name }).press('Tab');
   await page.keyboard.press('Enter');
-  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'Delete' }).waitFor();
+  expect(await dialog.innerText()).toContain(losses);
+  await dialog.getByRole('button', { name: 'Delete' }).press('Enter');
 }
 
 test('a team is made and deleted with the keyboard alone', async () => {
@@ -91,7 +96,14 @@ test('a team is made and deleted with the keyboard alone', async () => {
   await remove(page, 'Launch');
   await page.getByText('No Crews yet').waitFor();
   await press(page, 'Members');
-  await remove(page, 'Ada');
+  const database = new Database(join(backend.dataDir, 'db', 'morlith.db'));
+  database
+    .prepare(
+      `INSERT INTO hooks (id, agent_id, description, type, config_json, instruction) VALUES ('h', ?, ?, 'time', ?, '')`,
+    )
+    .run(ada.id, 'Water the roses at 7', '{"kind":"daily","times":["07:00"]}');
+  database.close();
+  await remove(page, 'Ada', 'Its triggers are deleted with it:\n· Water the roses at 7');
   await page.getByText('Agent deleted').waitFor();
   expect((await readAgents(backend)).map(({ id }: { id: string }) => id)).not.toContain(ada.id);
 });

@@ -18,6 +18,8 @@ interface Kind<Item, Form> {
   /** Saves what differs from the form as it was before the user changed it. */
   update: (id: string, form: Form, before: Form) => Promise<unknown>;
   remove: (id: string) => Promise<unknown>;
+  /** Names the triggers that are deleted along with it. */
+  triggersOf?: (id: string) => Promise<string[]>;
   /** Keys of `team.toast`. */
   texts: { saved: string; confirmDelete: string; deleted: string };
 }
@@ -105,15 +107,26 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     }
   }
 
+  let isAsking = false;
   async function remove(item: Item): Promise<void> {
+    if (isAsking) return;
+    isAsking = true;
     const title = t(`team.toast.${kind.texts.confirmDelete}`);
-    const text = t('team.toast.wordsStay', { name: distinctName(kind.items() ?? [], item) });
-    if (!(await askToConfirm({ title, text, danger: true }))) return;
     try {
+      const ending = (await kind.triggersOf?.(item.id)) ?? [];
+      const parts = [
+        distinctName(kind.items() ?? [], item),
+        ending.length > 0 && [t('team.toast.triggersEnd'), ...ending.map(name => `· ${name}`)].join('\n'),
+        t('team.toast.chatCloses'),
+      ];
+      const text = parts.filter(Boolean).join('\n\n');
+      if (!(await askToConfirm({ title, text, danger: true }))) return;
       await kind.remove(item.id);
     } catch (error) {
       toast.error(t('team.toast.deleteFailed', { msg: (error as Error).message }));
       return;
+    } finally {
+      isAsking = false;
     }
     if (id.value === item.id) close();
     toast.success(t(`team.toast.${kind.texts.deleted}`));

@@ -1,7 +1,16 @@
 import type { AgentRecord } from '../../../server/shared/records/runtime.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import { isSpent, wiringOf } from '../../../server/shared/rules/triggers.ts';
+import { api } from '../../shared/api/index.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useEditor } from '../useEditor.ts';
 import { type AgentForm, agentChanges, findAgentProblem, toAgentFields, toAgentForm } from './form.ts';
+
+/** Those that somebody has made, and that still wake the agent or may do so again. */
+async function triggersOf(agentId: string): Promise<string[]> {
+  const { hooks = [] } = await api.getHooks(bare(agentId));
+  return hooks.filter(hook => !wiringOf(hook) && !isSpent(hook)).map(({ description }) => description);
+}
 
 export type AgentEditor = ReturnType<typeof useAgentEditor>;
 
@@ -14,6 +23,7 @@ export function useAgentEditor() {
     create: form => settings.createCrewaiAgent(toAgentFields(form)),
     update: (id, form, before) => settings.updateCrewaiAgent(id, agentChanges(form, before)),
     remove: settings.deleteCrewaiAgent,
+    triggersOf,
     texts: { saved: 'agentSaved', confirmDelete: 'confirmDeleteAgent', deleted: 'agentDeleted' },
   });
 }
