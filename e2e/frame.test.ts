@@ -122,8 +122,9 @@ test('a plain browser has a menu of its own, and its choices last', async () => 
   const { message } = await backend.json('/api/adapter/reset-credentials', { body: { type: 'crewai' } });
   expect(message).toContain('凭据已重置');
 
-  await other.evaluate(`dispatchEvent(new Event('focus'))`);
+  // The other page hears of it at once.
   await other.getByText('系统正常').waitFor();
+  await other.getByRole('navigation').getByRole('button', { name: '业务孪生' }).waitFor();
   expect(await lookOf(other)).toEqual(['dark', 'teal']);
   const [help] = await Promise.all([page.context().waitForEvent('page'), choose('离线快速帮助')]);
   await help.getByRole('heading', { name: '快速帮助' }).waitFor();

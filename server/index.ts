@@ -255,6 +255,8 @@ process.on('unhandledRejection', (reason, operation) => {
 });
 parentPort?.onMessage(message => {
   if (message.type === 'set-locale') setLocale(message.locale);
+  // The shell has written the settings itself.
+  if (message.type === 'config-changed') broadcast('config_updated', {});
   if (message.type === 'shutdown') shutDownAfter('shutdown');
 });
 // Run from the source without main.ts, it starts all the same.

@@ -21,26 +21,26 @@ export const menuActions = (refresh: () => void): AppMenuActions => ({
   onTheme(theme) {
     // Frames and boxes of the system follow it, and so does the page that follows the system.
     nativeTheme.themeSource = theme;
-    persistMenuState({ theme });
+    store({ theme });
     refresh();
     sendMenuAction({ type: 'theme', theme });
   },
   onAccent(accent) {
-    persistMenuState({ accent });
+    store({ accent });
     refresh();
     sendMenuAction({ type: 'accent', accent });
   },
   onLocale(locale) {
-    persistMenuState({ locale });
     // The backend can't ask the system.
     postToBackend({ type: 'set-locale', locale: resolveMenuLocale(locale, app.getLocale()) });
+    store({ locale });
     refresh();
     sendMenuAction({ type: 'locale', locale });
   },
   onFeature(name, enabled) {
     loadMenuState();
     const features = { ...menuState.features, [name]: enabled };
-    persistMenuState({ features });
+    store({ features });
     refresh();
     sendMenuAction({ type: 'features', features });
   },
@@ -50,6 +50,11 @@ export const menuActions = (refresh: () => void): AppMenuActions => ({
   onCheckUpdates: () => void checkForUpdates({ manual: true }),
   onQuit: () => app.quit(),
 });
+
+/** Tells the backend, too, whose other pages know nothing of the menus. */
+function store(change: Parameters<typeof persistMenuState>[0]): void {
+  if (persistMenuState(change)) postToBackend({ type: 'config-changed' });
+}
 
 function sendMenuAction(action: MenuAction): void {
   getWindow()?.webContents.send('menu:action', action);

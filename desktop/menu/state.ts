@@ -31,14 +31,16 @@ export function loadMenuState(): void {
   }
 }
 
-/** What was chosen in a menu. It holds for this run also when it can't be stored. */
-export function persistMenuState(change: Partial<Omit<ShownSettings, 'helpUrl'>>): void {
+/** What was chosen in a menu. It holds for this run also when it can't be stored; answers whether it was. */
+export function persistMenuState(change: Partial<Omit<ShownSettings, 'helpUrl'>>): boolean {
   menuState = { ...menuState, ...change };
   const { accent, ...others } = change;
   try {
     changeConfig({ ...others, ...(accent && { accentColor: accent }) });
+    return true;
   } catch (error) {
     console.error('[Menu] Failed to persist menu state', error);
+    return false;
   }
 }
 

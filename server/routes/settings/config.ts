@@ -1,4 +1,5 @@
 import type { Express } from 'express';
+import { broadcast } from '../../events/sse.ts';
 import { setLocale, t } from '../../i18n/index.ts';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { isAdapterEnabled } from '../../services/adapters/frameworks/index.ts';
@@ -77,6 +78,7 @@ export function setupConfigRoutes(app: Express): void {
     if (!LOCALES.includes(locale)) throw new Refusal(400, 'invalid locale');
     changeConfig({ locale });
     setLocale(locale);
+    broadcast('config_updated', {});
     res.json({ success: true, locale });
   });
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { GUIDE_FILE, HELP_URL, LOG_FILE } from '../../config.ts';
+import { broadcast } from '../../events/sse.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { AppConfig, MenuFacts } from '../../shared/records/config.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -24,6 +25,7 @@ export function chooseSettings({ features, ...given }: Record<string, unknown>):
     change.features = { ...loadConfig().features, ...features };
   }
   changeConfig(change);
+  broadcast('config_updated', {});
 }
 
 /** What the page's menu can't know by itself. */

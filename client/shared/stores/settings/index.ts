@@ -30,7 +30,13 @@ export const useSettingsStore = defineStore('settings', () => {
     ]);
   }
 
-  const live = { ...models.live, ...agents.live, ...crews.live, ...mcpServers.live };
+  const live = {
+    ...models.live,
+    ...agents.live,
+    ...crews.live,
+    ...mcpServers.live,
+    config_updated: () => Promise.all([models.members.fetchCrewaiConfig(), preferred.fetchFeatures()]),
+  };
 
   return {
     failed: reads.failed,

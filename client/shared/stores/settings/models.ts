@@ -40,7 +40,6 @@ export function modelSettings({ canRead }: SettingsReads) {
   }
 
   const live = {
-    config_updated: fetchCrewaiConfig,
     official_models_updated: fetchCrewaiConfig,
     adapter_updated: fetchAdapters,
     adapter_connected: fetchAdapters,
