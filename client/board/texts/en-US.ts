@@ -12,7 +12,7 @@ export default {
     },
     empty: {
       noJobs: 'No jobs yet',
-      createHintBoard: 'Click + above to create one',
+      createHintBoard: 'Click “New Job” above to create one',
       noDescription: 'No description',
       selectJob: 'Select a job to view its flow',
       selectJobHint: 'Click a job card on the left',

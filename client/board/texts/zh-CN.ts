@@ -4,7 +4,7 @@ export default {
     search: { placeholder: '搜索工作...', noMatch: '未找到匹配的工作', tryOtherKeyword: '尝试其他关键词' },
     empty: {
       noJobs: '暂无工作',
-      createHintBoard: '点击上方 + 新建',
+      createHintBoard: '点击上方「新建工作」',
       noDescription: '暂无描述',
       selectJob: '选择一个工作查看流程图',
       selectJobHint: '点击左侧工作卡片开始',

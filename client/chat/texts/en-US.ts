@@ -187,7 +187,7 @@ export default {
       dropHint: 'Release to upload files',
       dragResize: 'Drag to resize the input',
       cancelQuote: 'Cancel quote',
-      systemSessionNotice: 'The system notification session only receives workflow progress updates',
+      systemSessionNotice: 'Notices from the workbench, your agents and your jobs. You can’t write here.',
       offlineP2p: 'Agent is offline',
       offlineCrew: 'No Agents online in this Crew',
       offlineSuffix: ', unable to send messages',

@@ -187,7 +187,7 @@ export default {
       dropHint: '松开鼠标上传文件',
       dragResize: '拖拽调整输入框高度',
       cancelQuote: '取消引用',
-      systemSessionNotice: '系统通知会话仅用于接收工作流进度更新',
+      systemSessionNotice: '这里是工作台、Agent 和工作的通知，不能在此回复',
       offlineP2p: 'Agent 已离线',
       offlineCrew: '项目组暂无在线 Agent',
       offlineSuffix: '，无法发送消息',

@@ -68,8 +68,8 @@ export default {
     },
     upload: {
       dropHere: 'Drop files here',
-      formats: '.txt .md .pdf .docx .xlsx .pptx .png .jpg .webp',
-      limits: 'Max 20 MB per file, up to 20 files per batch',
+      formats: 'Text, PDF, Word, spreadsheets, presentations, pictures',
+      limits: 'Up to 20 MB per file, as many as you like',
       uploading: 'Uploading {percent}%',
       indexingWait: 'Indexing in progress. Please upload later',
       pendingTitle: 'Files to index',

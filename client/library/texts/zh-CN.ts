@@ -68,8 +68,8 @@ export default {
     },
     upload: {
       dropHere: '将文件拖到这里',
-      formats: '.txt .md .pdf .docx .xlsx .pptx .png .jpg .webp',
-      limits: '单个文件大小≤20M，每批次文件不超过20个',
+      formats: '文本、PDF、Word、表格、演示文稿、图片',
+      limits: '单个文件不超过 20 MB，数量不限',
       uploading: '正在上传 {percent}%',
       indexingWait: '索引进行中，请稍后再上传文件',
       pendingTitle: '待索引文件',
