@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { MEMBER } from '../twins/factMembers.ts';
 import { addColumns } from './columns.ts';
 
 /** Team twins. */
@@ -72,6 +73,15 @@ export function createTwinTables(db: Database): void {
   )`);
   addColumns(db, 'twin_outbox', 'late_fields TEXT', 'is_forbidden INTEGER NOT NULL DEFAULT 0');
   db.exec('CREATE INDEX IF NOT EXISTS idx_twin_outbox_status ON twin_outbox (twin_id, status, created_at)');
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_twin_outbox_member ON twin_outbox (twin_id, ${MEMBER}, status)`);
+
+  // Rows at which work was asked for at once.
+  db.exec(`CREATE TABLE IF NOT EXISTS twin_batches (
+    id TEXT PRIMARY KEY,
+    twin_id TEXT NOT NULL,
+    rows_json TEXT NOT NULL,
+    is_told INTEGER NOT NULL DEFAULT 0
+  )`);
 
   db.exec(`CREATE TABLE IF NOT EXISTS twin_capability_bindings (
     twin_id TEXT NOT NULL,

@@ -1,6 +1,7 @@
 import type { OutboxStatus } from '../../shared/records/twinReplica.ts';
 import type { TwinFact } from '../../shared/records/twins.ts';
 import { queryAll, queryGet, queryRun } from '../db.ts';
+import { MEMBER } from './factMembers.ts';
 
 /** A fact of this device that the company's server has not yet handed out. */
 export interface OutboxItem {
@@ -39,10 +40,16 @@ const asItem = (record: OutboxRecord): OutboxItem => ({
   updatedAt: record.updated_at,
 });
 
+/** Only of the member who works here now: what others have left waits for them, and is nobody else's to see or send. */
+const IS_OWN = `${MEMBER} = (SELECT member_id FROM twin_local_identity)`;
+
 /** In the order in which they were made: the clock may have been set back meanwhile. */
 export const listOutbox = (twinId: string): OutboxItem[] =>
-  queryAll<OutboxRecord>('SELECT * FROM twin_outbox WHERE twin_id = ? ORDER BY rowid', [twinId]).map(asItem);
+  queryAll<OutboxRecord>(`SELECT * FROM twin_outbox WHERE twin_id = ? AND ${IS_OWN} ORDER BY rowid`, [
+    twinId,
+  ]).map(asItem);
 
+/** Whoever has written it. */
 export function getOutboxItem(twinId: string, factId: string): OutboxItem | null {
   const record = queryGet<OutboxRecord>('SELECT * FROM twin_outbox WHERE twin_id = ? AND fact_id = ?', [
     twinId,
@@ -54,7 +61,7 @@ export function getOutboxItem(twinId: string, factId: string): OutboxItem | null
 /** The one that goes out next. */
 export function nextToSend(twinId: string): OutboxItem | null {
   const record = queryGet<OutboxRecord>(
-    `SELECT * FROM twin_outbox WHERE twin_id = ? AND status = 'pending' ORDER BY rowid LIMIT 1`,
+    `SELECT * FROM twin_outbox WHERE twin_id = ? AND status = 'pending' AND ${IS_OWN} ORDER BY rowid LIMIT 1`,
     [twinId],
   );
   return record && asItem(record);
@@ -62,7 +69,7 @@ export function nextToSend(twinId: string): OutboxItem | null {
 
 export function countOutbox(twinId: string): Partial<Record<OutboxStatus, number>> {
   const counts = queryAll<{ status: OutboxStatus; count: number }>(
-    'SELECT status, COUNT(*) AS count FROM twin_outbox WHERE twin_id = ? GROUP BY status',
+    `SELECT status, COUNT(*) AS count FROM twin_outbox WHERE twin_id = ? AND ${IS_OWN} GROUP BY status`,
     [twinId],
   );
   return Object.fromEntries(counts.map(({ status, count }) => [status, count]));
@@ -112,13 +119,12 @@ export function sendAgain(twinId: string): void {
   queryRun(`UPDATE twin_outbox SET status = 'pending' WHERE twin_id = ? AND status = 'accepted'`, [twinId]);
 }
 
-/** Holds back everything of a business that the company doesn't have; answers how much that is. */
-export const refuseUnsent = (twinId: string, error: string): number =>
-  queryRun(
-    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, late_fields = NULL, updated_at = ?
-      WHERE twin_id = ? AND status <> 'accepted'`,
-    [error, new Date().toISOString(), twinId],
-  ).changes;
+/** What others have written here and the company doesn't have. */
+export const countLeftBehind = (twinId: string): number =>
+  queryGet<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM twin_outbox WHERE twin_id = ? AND status <> 'accepted' AND NOT ${IS_OWN}`,
+    [twinId],
+  )!.count;
 
 /** Has a change go out in another form than it was made. */
 export function changeOutboxFact({ twinId, factId }: TwinFact, text: string): void {

@@ -409,23 +409,33 @@ test('a company that was restored from a backup is followed, and what it has los
   expect(offers).toEqual(await ada.offers());
 });
 
-test('what one member has not sent is not sent by the next one on the same computer', async () => {
+test('what one member has not sent waits for them, and the next one on the same computer neither sees nor sends it', async () => {
+  const { id } = await ada.addOffer({ title: 'Tables', amount: 1 });
   disturb('down');
   await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
   await ada.addOffer({ title: 'Unsent' });
+  await ada.changeOffer(id, { amount: 2 });
   const eve = { ...MEMBER, member_id: 'member-3', device_token: 'token-of-eve' };
   const events = await ada.backend.events();
   await join(ada.backend, company, eve);
-  expect((await events.next('agent_message')).content).toContain('used this computer before had 1 change(s)');
+  expect((await events.next('agent_message')).content).toContain('used this computer before had 2 change(s)');
   await waitUntil(async () => (await ada.status()).accessState === 'active');
-  expect((await ada.twin('GET /outbox')).items).toMatchObject([
-    { status: 'conflict', error: 'MEMBER_CHANGED' },
-  ]);
-  expect(
-    shared.twins.get(twinId)!.facts.some(({ payload }) => JSON.stringify(payload).includes('Unsent')),
-  ).toBe(false);
-  expect(await ada.addOffer({ title: 'Of Eve' })).toMatchObject({ syncStatus: 'synced' });
+  expect((await ada.twin('GET /outbox')).items).toEqual([]);
+  expect(await ada.status()).toMatchObject({ pending: 0, conflicts: 0 });
+  expect(await ada.offers()).toMatchObject({ Tables: { amount: 1, syncStatus: 'synced' } });
+  expect(await ada.offers()).not.toHaveProperty('Unsent');
+  // Eve changes the row, too.
+  expect(await ada.changeOffer(id, { title: 'Long tables' })).toMatchObject({ syncStatus: 'synced' });
+
   shared.disturbed.clear();
+  await join(ada.backend, company);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  const told = shared.twins.get(twinId)!.facts.slice(-3);
+  expect(told.map(({ actor, payload }) => [actor.memberId, payload])).toEqual([
+    ['member-3', { values: { title: 'Long tables' } }],
+    [MEMBER.member_id, { values: { title: 'Unsent' } }],
+    [MEMBER.member_id, { values: { amount: 2 } }],
+  ]);
 });
 
 function openDatabase({ backend }: TeamWorkbench) {

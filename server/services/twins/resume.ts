@@ -25,7 +25,7 @@ export function resumeTeamTwins(): Stop {
   readList().then(syncAll).then(startAll);
   const period = setInterval(readList, LIST_PERIOD_MS);
   setMemberListener(isOther => {
-    if (isOther) isolateAll({ memberChanged: true });
+    if (isOther) isolateAll();
     afterCommit(readList);
   });
   const stopFollowing = followDeletions();

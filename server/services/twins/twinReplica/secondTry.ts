@@ -3,18 +3,19 @@ import { listOutbox, type OutboxItem, setOutboxStatus } from '../../../models/tw
 import { identity } from '../identity.ts';
 import { settleSince } from './colleagues.ts';
 import { awaitingAnswer } from './refusals.ts';
-import { MEMBER_CHANGED } from './standing.ts';
 
-/** The businesses whose refused changes have been tried again since the start. */
+/** The businesses whose refused changes have been tried again since the start, by member. */
 const retried = new Set<string>();
 
 /**
  * Lets refused changes go out once more after a start, with all else that `send` sends. Earlier versions took a server that
- * was starting for a refusal, and whatever a colleague wrote into the same row; then nothing went out any more.
+ * was starting for a refusal, and whatever a colleague wrote into the same row; then nothing went out any more. They also
+ * held back what a member had left when somebody else registered.
  */
 export async function withRefused(twinId: string, send: () => Promise<void>): Promise<void> {
-  const refused = retried.has(twinId) ? [] : listRefused(twinId);
-  retried.add(twinId);
+  const key = `${identity()?.memberId}:${twinId}`;
+  const refused = retried.has(key) ? [] : listRefused(twinId);
+  retried.add(key);
   // The user has heard of them before.
   const ids = refused.map(({ factId }) => factId);
   await awaitingAnswer(ids, () => {
@@ -23,12 +24,8 @@ export async function withRefused(twinId: string, send: () => Promise<void>): Pr
   });
 }
 
-/** What another member has left is never sent in the name of this one. */
 const listRefused = (twinId: string): OutboxItem[] =>
-  listOutbox(twinId).filter(
-    ({ status, error, fact }) =>
-      status === 'conflict' && error !== MEMBER_CHANGED && fact.actor.memberId === identity()?.memberId,
-  );
+  listOutbox(twinId).filter(({ status }) => status === 'conflict');
 
 /** What would still replace a value of a colleague is stopped again at once. */
 function release(twinId: string, refused: OutboxItem[]): void {

@@ -11,7 +11,7 @@ export type Standing = 'sent' | 'next' | 'stopped' | 'refused' | 'waiting';
 
 /** What the company says to a change of something that isn't as its writer has seen it. */
 export const TOO_LATE = 'BASE_VERSION_CONFLICT';
-/** Why nothing is sent that somebody else has left on this device. */
+/** What earlier versions say of changes during which somebody else has registered. */
 export const MEMBER_CHANGED = 'MEMBER_CHANGED';
 
 /** By fact. Whoever sends, shows or counts what waits asks here. */
@@ -38,6 +38,10 @@ const isAlone = ({ fact, error, isForbidden }: OutboxItem): boolean =>
   isForbidden ||
   error === MEMBER_CHANGED ||
   (error === TOO_LATE && /^(row|knowledge|artifact)\./.test(fact.type));
+
+/** Whether a fact tells how some work has ended. */
+export const endsWork = ({ type }: Pick<TwinFact, 'type'>): boolean =>
+  /^execution\.(completed|failed|cancelled)$/.test(type);
 
 /** The end of some work is told whatever has become of its row, or the row would never be free for other work. */
 const needsRow = ({ type }: TwinFact): boolean =>

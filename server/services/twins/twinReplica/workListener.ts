@@ -2,7 +2,7 @@ interface WorkListener {
   /** Somebody may have work for this device. */
   onFacts: (twinId: string) => void;
   /** This device may no longer work there. */
-  stopTwin: (twinId: string) => void;
+  stopTwin: (twinId: string, why: string) => void;
 }
 
 let listener: WorkListener | null = null;
@@ -16,4 +16,4 @@ export function setWorkListener(given: WorkListener): () => void {
 }
 
 export const tellWork = (twinId: string): void => listener?.onFacts(twinId);
-export const stopWork = (twinId: string): void => listener?.stopTwin(twinId);
+export const stopWork = (twinId: string, why: string): void => listener?.stopTwin(twinId, why);
