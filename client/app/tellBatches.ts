@@ -16,7 +16,7 @@ export function tellBatches(): () => void {
     async twin_execution_changed(news) {
       if (!('action' in news) || news.action !== 'batch') return;
       const batch = news.detail as TeamBatch;
-      if (!batch.error && !batch.cancelled && batch.rows.length < batch.total) return;
+      if (batch.rows.length < batch.total) return;
       await loadLaterTexts();
       tellTeamBatch(batch);
     },
@@ -28,17 +28,23 @@ interface TeamBatch {
   total: number;
   done: number;
   failed: number;
-  rows: { rowId: string; success: boolean; status?: string; error: string | null }[];
+  rows: {
+    rowId: string;
+    success: boolean;
+    status?: string;
+    error: string | null;
+    isUnattended?: true;
+  }[];
   titles: Record<string, string>;
-  cancelled: boolean;
-  error?: string;
 }
 
-function tellTeamBatch({ tableId, total, done, failed, rows, titles, error }: TeamBatch): void {
-  if (error) return void useToast().toast.error(error);
+function tellTeamBatch({ tableId, total, done, failed, rows, titles }: TeamBatch): void {
   // Others do these, some time.
   const asked = rows.filter(({ success, status }) => success && status === 'requested').length;
-  if (asked > 0) useToast().toast.success(t('mapSharing.team.batchAsked', { n: asked }));
+  const { toast } = useToast();
+  if (rows.some(({ isUnattended }) => isUnattended)) {
+    toast.warn(t('mapSharing.team.batchUnattended', { n: asked }));
+  } else if (asked > 0) toast.success(t('mapSharing.team.batchAsked', { n: asked }));
   if (asked === total) return;
   const failures = rows
     .filter(({ success }) => !success)

@@ -21,7 +21,8 @@ export async function taken<Answer extends Partial<SentFact>>(
   // It stays among the conflicts if the backend is away now.
   await api.discardTeamTwinConflict(twinId, answer.factId ?? '').catch(() => {});
   if (answer.error === 'BASE_VERSION_CONFLICT') throw lateError(advice);
-  throw new Error(textOfCode(answer.error) ?? t('table.notTaken'));
+  const code = answer.isForbidden ? 'CHANGE_FORBIDDEN' : answer.error;
+  throw new Error(textOfCode(code) ?? t('table.notTaken'));
 }
 
 export const lateError = (advice = ''): Error => new Error(`${t('table.colleagueFaster')} ${advice}`.trim());

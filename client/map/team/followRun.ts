@@ -78,10 +78,15 @@ export async function repeatWork(twinId: string, left: ListedRequest, member: Te
   const { bindings } = await api.getTeamTwinBindings(twinId);
   const news = hear(twinId);
   const again = { rowId, capabilityKey, actionKey, input, idempotent: true };
-  const { requestId, syncStatus } = await api.requestTeamTwinExecution(twinId, again).catch(error => {
+  const asked = await api.requestTeamTwinExecution(twinId, again).catch(error => {
     news.stop();
     throw error;
   });
+  const { requestId, syncStatus, error, isForbidden } = asked;
+  if (syncStatus === 'conflict') {
+    news.stop();
+    throw new Error(textOfCode(isForbidden ? 'CHANGE_FORBIDDEN' : error) ?? error ?? '');
+  }
   if (bindings.some(isMeant) && syncStatus !== 'pending')
     await startRun(twinId, requestId, { isOnDuty, news });
   // It is for whoever is on duty.

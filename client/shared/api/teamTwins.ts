@@ -69,7 +69,7 @@ export const teamTwinsApi = {
     work: Pick<ListedRequest, 'rowId' | 'capabilityKey' | 'actionKey' | 'input' | 'idempotent'>,
   ) =>
     fromCompany(
-      request<{ requestId: string; syncStatus: SentFact['syncStatus'] }>(
+      request<Pick<SentFact, 'syncStatus' | 'error' | 'isForbidden'> & { requestId: string }>(
         'POST',
         url`/api/team-twins/${id}/executions`,
         work,

@@ -1,4 +1,8 @@
-import { readRunFault, retellKnowledgeFaults } from '../../../server/shared/rules/messages/runFaults.ts';
+import {
+  readMissingOutput,
+  readRunFault,
+  retellKnowledgeFaults,
+} from '../../../server/shared/rules/messages/runFaults.ts';
 import { translate as t } from '../i18n.ts';
 import { useDocsStore } from '../stores/docs.ts';
 import { useLibraryStore } from '../stores/library.ts';
@@ -7,6 +11,8 @@ import { useLibraryStore } from '../stores/library.ts';
 export function faultText(stored: string): string {
   const fault = readRunFault(stored);
   if (fault) return t(`runFault.${fault}`);
+  const missing = readMissingOutput(stored);
+  if (missing) return t('runFault.missingOutput', { name: missing });
   return retellKnowledgeFaults(stored, (why, name) => t(`runFault.${why}`, { name: nameOf(name) }));
 }
 

@@ -90,6 +90,10 @@ export default {
     workFailed: '执行失败',
     rowChanged:
       '执行期间有人修改了这一行的相关字段，结果没有写入。可以在执行它的 Agent 对话或工作流程记录里看到结果',
+    workCancelled: '已取消',
+    loginExpired: '公司登录已过期',
+    accessRevoked: '该业务已关闭，或访问权限已撤销',
+    missingOutput: '返回的内容中没有「{name}」',
     noText: '没有返回内容',
     noOutput: '没有返回内容',
     noObject: '返回的内容没有说明各字段的值',

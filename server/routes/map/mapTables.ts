@@ -195,8 +195,9 @@ function existingRow(id: string): TableRow {
 }
 
 /** Whether the team has a change already; nothing of the user's own rows. */
-function told({ factId, syncStatus, error }: Partial<SentFact>): object {
-  return Object.fromEntries(Object.entries({ factId, syncStatus, error }).filter(([, value]) => value));
+function told({ factId, syncStatus, error, isForbidden }: Partial<SentFact>): object {
+  const sent = { factId, syncStatus, error, isForbidden };
+  return Object.fromEntries(Object.entries(sent).filter(([, value]) => value));
 }
 
 function refuseTeam(kind: 'table' | 'field', id: string): void {

@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import { describeFault, OutsideFault, readBytes } from '../../shared/outside/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { RUN_FAULTS } from '../../shared/rules/messages/runFaults.ts';
 import { CLIENT_VERSION, fetchFollowingRedirects } from '../company/index.ts';
 import { learnTime } from './companyTime.ts';
 import type { Identity } from './identity.ts';
@@ -111,6 +112,9 @@ let hasExpired = false;
 
 /** Whether the company no longer takes this device for the member's, as its last answer said. */
 export const isLoginExpired = (): boolean => hasExpired;
+
+export const loginExpired = (): Refusal =>
+  new Refusal(400, RUN_FAULTS.loginExpired, { code: 'COMPANY_LOGIN_EXPIRED' });
 
 /** What isn't the company's JSON, such as the page on which a hotel asks its guests to log in, is no answer. */
 async function readAnswer(response: Response): Promise<Record<string, unknown>> {

@@ -59,6 +59,8 @@ export interface SentFact {
   factId: string;
   syncStatus: OutboxStatus | 'synced';
   error: string | null;
+  /** The member may only read there. */
+  isForbidden?: true;
 }
 
 /** Something that this device has changed and that hasn't come back yet. */

@@ -18,6 +18,7 @@ export default {
   EXECUTION_NOT_CANCELLABLE: 'Only the device that works on it can cancel it.',
   EXECUTION_REVIEW_REQUIRED: 'Earlier work at this row was never finished. Have that done again first.',
   EXECUTION_INTERRUPTED: 'The workbench was closed; the work goes on after its next start.',
+  EXECUTION_LEFT: 'A colleague’s device has taken it and never finished it.',
   EXECUTION_REPEATED: 'It was taken and never finished, and has been done again since.',
   EXECUTION_FAILED: 'The work has failed.',
   LOCAL_CAPABILITY_MISSING: 'Nobody does this work on this device yet. Connect the capability first.',
@@ -27,6 +28,7 @@ export default {
   ROW_SYNC_REQUIRED: 'A change of this row is still on its way. Try again in a moment.',
   TWIN_ACCESS_REVOKED: 'An administrator has closed this business, or your access to it.',
   MEMBER_CHANGED: 'It was written by the member who used this computer before, and never sent.',
+  MEMBER_REPLACED: 'Somebody else has logged in on this computer.',
   COMPANY_LOGIN_EXPIRED:
     'Your login at the company has expired. Log in to the company again, or ask an administrator. What you have changed here is kept, and goes out then.',
   CHANGE_FORBIDDEN: 'You may see this business, but not change this.',

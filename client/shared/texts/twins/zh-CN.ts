@@ -19,6 +19,7 @@ const texts: typeof english = {
   EXECUTION_NOT_CANCELLABLE: '只有正在执行它的设备可以取消。',
   EXECUTION_REVIEW_REQUIRED: '这一行此前的执行没有完成，请先重新执行它。',
   EXECUTION_INTERRUPTED: '工作台已关闭，下次启动后继续执行。',
+  EXECUTION_LEFT: '其他成员的设备已认领但没有完成。',
   EXECUTION_REPEATED: '它曾被认领但没有完成，之后已重新执行。',
   EXECUTION_FAILED: '执行失败。',
   LOCAL_CAPABILITY_MISSING: '本机还没有连接这项能力，请先绑定。',
@@ -28,6 +29,7 @@ const texts: typeof english = {
   ROW_SYNC_REQUIRED: '该行的修改还在同步，请稍后再试。',
   TWIN_ACCESS_REVOKED: '管理员已关闭该业务，或撤销了你的访问权限。',
   MEMBER_CHANGED: '它由此前使用本机的成员写入，尚未提交。',
+  MEMBER_REPLACED: '已有其他成员在本机登录。',
   COMPANY_LOGIN_EXPIRED:
     '你在公司的登录已过期。请重新登录公司，或联系管理员。你在本机的更改会保留，登录后继续提交。',
   CHANGE_FORBIDDEN: '你可以查看该业务，但无权做这项更改。',

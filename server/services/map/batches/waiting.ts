@@ -1,4 +1,4 @@
-import { addListener } from '../../../events/sse.ts';
+import { nextNews } from '../../../events/nextNews.ts';
 import { getJob } from '../../../models/job.ts';
 import { getExecution } from '../../../models/jobExecutions.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
@@ -74,19 +74,6 @@ async function lookUntil<Found>(what: string, look: () => Found | null): Promise
   }
 }
 
-const NEWS = ['job_updated', 'job_deleted', 'map_execution_updated'];
-
 /** Until a job or a run has changed, or some seconds have passed. */
-export function jobChange(): Promise<void> {
-  return new Promise(resolve => {
-    const goOn = () => {
-      stopListening();
-      clearTimeout(timer);
-      resolve();
-    };
-    const stopListening = addListener(event => {
-      if (NEWS.includes(event)) goOn();
-    });
-    const timer = setTimeout(goOn, LOOK_MS);
-  });
-}
+export const jobChange = (): Promise<void> =>
+  nextNews(['job_updated', 'job_deleted', 'map_execution_updated'], LOOK_MS);

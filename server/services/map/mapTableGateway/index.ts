@@ -14,7 +14,7 @@ export { findInState } from './states.ts';
 type Values = Record<string, unknown>;
 
 /** Absent for the user's own rows. */
-type Sent = Partial<Pick<SentFact, 'factId' | 'syncStatus' | 'error'>>;
+type Sent = Partial<Omit<SentFact, 'id'>>;
 
 const isTeamTable = (id: string) => isTeamId('table', id);
 const isTeamRow = (id: string) => isTeamId('row', id);

@@ -21,6 +21,7 @@ export interface Attempt {
   requestId: string;
   /** Nobody has asked this device by hand. */
   isAutomatic: boolean;
+  /** Its reason is a code when it isn't the user who ends the work. */
   signal: AbortSignal;
   /** Called once the request is this device's. */
   onClaimed: (request: TwinRequest) => void;
@@ -64,7 +65,9 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
 
     const output = outcome.output ?? '';
     if (signal.aborted || outcome.status === 'cancelled') {
-      return { ...(await settle(twinId, request, { failure: CANCELLED, isCancelled: true })), output };
+      const isStopped = typeof signal.reason === 'string';
+      const end = isStopped ? { failure: signal.reason } : { failure: CANCELLED, isCancelled: true };
+      return { ...(await settle(twinId, request, end)), output };
     }
     const done = outcome.success
       ? await writeBack(outcome.begun!, output, tables)

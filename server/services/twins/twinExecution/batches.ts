@@ -1,16 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { messageOf } from '../../../shared/messageOf.ts';
-import type { TableRow } from '../../../shared/records/tables.ts';
+import { nextNews } from '../../../events/nextNews.ts';
+import { keepTeamBatch } from '../../../models/twins/batches.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
 import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
-import { requireTwin, tellFruitless } from '../twinReplica/index.ts';
-import type { AttemptResult } from './attempt.ts';
-import { varsOf } from './beginning.ts';
-import { capabilityOf, findBinding } from './capabilities.ts';
-import type { Collaborators } from './collaborators.ts';
-import type { Requested, RequestOptions } from './requests.ts';
+import { forgetAnswer } from '../twinReplica/index.ts';
+import { endBatch } from './batchEnds.ts';
+import { type BatchedRow, FORBIDDEN, type RowEnd, type Working, workAtRow } from './batchedRow.ts';
+import { capabilityOf } from './capabilities.ts';
+import type { RequestOptions } from './requests.ts';
 
 type Values = Record<string, unknown>;
 
@@ -29,110 +28,86 @@ export interface BatchState {
   /** Also rows whose work is left to whoever is on duty. */
   done: number;
   failed: number;
-  rows: { rowId: string; requestId: string; success: boolean; status?: string; error: string | null }[];
+  rows: ({ rowId: string; requestId: string } & RowEnd)[];
   /** What the rows are called, also those that are deleted meanwhile. */
   titles: Record<string, string>;
   cancelled: boolean;
-  error?: string;
 }
 
-interface Working {
-  /** Asks for the work at a row and does it here, */
-  run: (rowId: string, options: RequestOptions) => Promise<Requested | AttemptResult>;
-  /** or only asks for it. */
-  request: (rowId: string, options: RequestOptions) => Promise<Requested>;
-  tell: (batch: BatchState) => void;
-  getRow: Collaborators['tables']['getRow'];
-}
+/** Nobody has to be told of everything: it is looked at now and then, too. */
+const LOOK_MS = 5000;
 
-/** Has the work done for some rows of a team's table, one after another, and answers at once. */
-export function startTeamBatch(
-  twinId: string,
-  tableId: string,
-  options: BatchOptions,
-  { getTable, getRow, listRows }: Collaborators['tables'],
-  working: Omit<Working, 'getRow'>,
-): BatchState {
-  const table = getTable(tableId);
-  if (table?.teamTwinId !== twinId) throw new Refusal(400, '团队表不存在', { code: 'TEAM_TABLE_MISSING' });
-  const capabilityKey = String(options.capabilityKey ?? '');
-  capabilityOf(twinId, capabilityKey);
-  const { rowIds, filters } = options;
-  const rows = rowIds?.length
-    ? [...new Set(rowIds)].flatMap(id => getRow(id) ?? []).filter(row => row.table_id === tableId)
-    : listRows(tableId, { filters, limit: MAX_BATCH_ROWS });
-  if (rows.length === 0) throw new Refusal(400, '没有匹配的团队业务行', { code: 'NO_ROWS' });
-  if (rows.length > MAX_BATCH_ROWS) {
-    throw new Refusal(400, `单次最多处理 ${MAX_BATCH_ROWS} 行`, { code: 'TOO_MANY_ROWS' });
-  }
-  const counts = { total: rows.length, done: 0, failed: 0 };
-  const titles = Object.fromEntries(rows.map(row => [row.id, titleOfRow(row, table)]));
-  const batch: BatchState = {
-    ...{ batchId: randomUUID(), twinId, tableId, ...counts },
-    ...{ rows: [], titles, cancelled: false },
-  };
-  runRows(batch, rows, options, { ...working, getRow }).catch(error => {
-    batch.error = messageOf(error);
-    working.tell(batch);
-  });
-  return batch;
-}
+/** Some work at several rows of a team's table. Each of them ends in a result or in a reason that the user reads. */
+export class TeamBatch {
+  readonly state: BatchState;
+  readonly #working: Working;
+  #open: BatchedRow[];
 
-async function runRows(batch: BatchState, rows: TableRow[], options: BatchOptions, working: Working) {
-  const prefix = teamId(batch.twinId, 'row', '');
-  const untold: Parameters<typeof tellFruitless>[1] = [];
-  for (const { id: rowId } of rows) {
-    if (batch.cancelled) return;
-    // It may have been deleted meanwhile, which keeps none of the others from being worked on.
-    const { isTold, ...result } = await runRow(batch, rowId, options, working).catch(failureOf);
-    batch.rows.push({ rowId, ...result });
-    batch[result.success ? 'done' : 'failed']++;
-    if (!result.success && !isTold) {
-      untold.push({ key: rowId.slice(prefix.length), why: result.error ?? '' });
+  constructor(twinId: string, tableId: string, options: BatchOptions, working: Working) {
+    const { getTable, getRow, listRows } = working.tables;
+    const table = getTable(tableId);
+    if (table?.teamTwinId !== twinId) throw new Refusal(400, '团队表不存在', { code: 'TEAM_TABLE_MISSING' });
+    capabilityOf(twinId, String(options.capabilityKey ?? ''));
+    const { rowIds, filters } = options;
+    const rows = rowIds?.length
+      ? [...new Set(rowIds)].flatMap(id => getRow(id) ?? []).filter(row => row.table_id === tableId)
+      : listRows(tableId, { filters, limit: MAX_BATCH_ROWS });
+    if (rows.length === 0) throw new Refusal(400, '没有匹配的团队业务行', { code: 'NO_ROWS' });
+    if (rows.length > MAX_BATCH_ROWS) {
+      throw new Refusal(400, `单次最多处理 ${MAX_BATCH_ROWS} 行`, { code: 'TOO_MANY_ROWS' });
     }
-    if (batch.rows.length === batch.total) tellFruitless(requireTwin(batch.twinId), untold);
-    working.tell(batch);
+    const prefix = teamId(twinId, 'row', '');
+    this.#working = working;
+    this.#open = rows.map(({ id }) => ({
+      ...{ twinId, id, key: id.slice(prefix.length), requestId: randomUUID() },
+      ...{ options, isAsked: false, faults: 0 },
+    }));
+    this.state = {
+      ...{ batchId: randomUUID(), twinId, tableId, total: rows.length, done: 0, failed: 0, rows: [] },
+      titles: Object.fromEntries(rows.map(row => [row.id, titleOfRow(row, table)])),
+      cancelled: false,
+    };
+    const kept = this.#open.map(({ key, requestId }) => ({ key, requestId }));
+    keepTeamBatch({ id: this.state.batchId, twinId, rows: kept, isTold: false });
+  }
+
+  /** Works at one row after another. Those at which others work, or that the team can't hear of yet, hold up none. */
+  async run(): Promise<void> {
+    while (this.#open.length > 0) {
+      for (const row of [...this.#open]) {
+        const end = await workAtRow(row, this.#working);
+        // What the end of the backend cuts off is told at the next start.
+        if (this.#working.isEnding() || this.state.cancelled) return;
+        if (end?.error === FORBIDDEN) return this.stop(FORBIDDEN);
+        if (end) this.#note(row, end);
+      }
+      if (this.#open.length > 0) await nextNews(['twin_execution_changed', 'map_updated'], LOOK_MS);
+    }
+  }
+
+  /** Ends all that is still open, for the same reason. */
+  stop(error: string): void {
+    if (this.state.cancelled) return;
+    this.state.cancelled = true;
+    for (const row of [...this.#open]) this.#note(row, { success: false, status: 'failed', error });
+  }
+
+  #note(row: BatchedRow, end: RowEnd): void {
+    const { state } = this;
+    this.#open = this.#open.filter(other => other !== row);
+    forgetAnswer(row.requestId);
+    state.rows.push({ rowId: row.id, requestId: row.requestId, ...end });
+    state[end.success ? 'done' : 'failed']++;
+    if (this.#open.length === 0) {
+      const prefix = teamId(state.twinId, 'row', '');
+      const undone = state.rows.filter(({ success }) => !success);
+      endBatch(
+        { id: state.batchId, twinId: state.twinId },
+        undone.map(({ rowId, requestId, error }) => ({
+          ...{ key: rowId.slice(prefix.length), requestId, why: error ?? '' },
+        })),
+      );
+    }
+    if (!state.cancelled || this.#open.length === 0) this.#working.tell(state);
   }
 }
-
-type RowResult = Omit<BatchState['rows'][number], 'rowId'> & {
-  /** The team hears how work has ended that was begun, and the user with it. */
-  isTold: boolean;
-};
-
-function failureOf(error: unknown): RowResult {
-  const reason = (error instanceof Refusal && error.code) || messageOf(error);
-  return { requestId: '', success: false, status: 'failed', error: reason, isTold: false };
-}
-
-async function runRow(
-  { twinId }: BatchState,
-  rowId: string,
-  options: BatchOptions,
-  { run, request, getRow }: Working,
-): Promise<RowResult> {
-  const { capabilityKey, actionKey, idempotent = false, input, outputMapping, inputMapping } = options;
-  const asked = {
-    ...{ capabilityKey, actionKey, idempotent },
-    input: {
-      ...(input as Values),
-      outputMapping: outputMapping ?? {},
-      ...(inputMapping && Object.keys(inputMapping).length > 0 && { inputMapping }),
-      // Members with an earlier version know these alone.
-      vars: varsOf(getRow(rowId)?.values ?? {}, inputMapping ?? {}),
-    },
-  };
-  // Without anybody here who can do it, it is for whoever is on duty.
-  const isForOthers = !findBinding(twinId, String(capabilityKey));
-  const result = await (isForOthers ? request : run)(rowId, asked);
-  const { requestId, syncStatus, error = null } = result;
-  const code = 'code' in result ? result.code : null;
-  // What couldn't be sent yet is done later, and what a colleague was faster to take, by them.
-  const isTold = 'runnerStarted' in result && result.runnerStarted;
-  const isLeft = !isTold && (isForOthers || syncStatus === 'pending' || TAKEN.includes(code ?? ''));
-  const success = isLeft ? syncStatus !== 'conflict' : 'success' in result && result.success;
-  const status = isLeft ? 'requested' : 'status' in result ? result.status : undefined;
-  return { requestId, success, status, error: error ?? (success ? null : (code ?? null)), isTold };
-}
-
-const TAKEN = ['EXECUTION_NOT_CLAIMABLE', 'EXECUTION_ALREADY_CLAIMED'];

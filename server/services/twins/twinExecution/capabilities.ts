@@ -3,10 +3,12 @@ import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
 import type { ShellCapability } from '../../../shared/records/twinShell.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { isLoginExpired, loginExpired } from '../companyRequest.ts';
 import { bindings, requireTwin } from '../twinReplica/index.ts';
 
 export function capabilityOf(twinId: string, key: string): ShellCapability {
   const { accessState, shell } = requireTwin(twinId);
+  if (accessState === 'revoked' && isLoginExpired()) throw loginExpired();
   if (accessState === 'revoked') {
     throw new Refusal(400, '该业务孪生已撤权，本机停止执行', { code: 'TWIN_ACCESS_REVOKED' });
   }

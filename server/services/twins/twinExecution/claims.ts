@@ -10,6 +10,17 @@ export const isBy = (one: Member | undefined, other: Member | null): boolean =>
 
 export const isOver = ({ leaseUntil }: TwinClaim): boolean => Date.parse(leaseUntil) <= companyNow();
 
+/** A job may take ninety minutes. */
+export const LEASE_MS = 95 * 60_000;
+/** What may be done only once isn't taken over by others, so its end may be long in coming. */
+export const SINGLE_LEASE_MS = 24 * 60 * 60_000;
+
+/** Whether work has been under way for longer than any may take: whoever has begun it doesn't come back. */
+export function isAbandoned(claim: TwinClaim, request: TwinRequest | undefined): boolean {
+  const begunAt = Date.parse(claim.leaseUntil) - (request?.idempotent ? LEASE_MS : SINGLE_LEASE_MS);
+  return !isOver(claim) && companyNow() - begunAt > LEASE_MS;
+}
+
 /** Whether anybody may take the request now. */
 export const isClaimable = ({ status, idempotent }: TwinRequest, claim: TwinClaim | undefined): boolean =>
   status === 'requested' || (status === 'claimed' && idempotent && (!claim || isOver(claim)));
@@ -37,7 +48,7 @@ export function isHeldBy(member: Member | null, request: TwinRequest, claim: Twi
 
 /** A duty counts for who took it on themselves: nobody puts the agents of others to work. */
 export const isOnDuty = (member: Member | null, duty: TwinResponsibility | undefined): boolean =>
-  isBy(duty, member) && duty?.assignedBy.memberId === member?.memberId;
+  duty !== undefined && isBy(duty, member) && duty.assignedBy.memberId === member?.memberId;
 
 export const isAskedBy = (member: Member | null, { requestedBy }: TwinRequest): boolean =>
   isBy(requestedBy, member);

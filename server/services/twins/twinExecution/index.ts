@@ -12,7 +12,8 @@ import {
   tellLeft,
 } from '../twinReplica/index.ts';
 import { type AttemptResult, attempt } from './attempt.ts';
-import { type BatchOptions, type BatchState, startTeamBatch } from './batches.ts';
+import { takeBackRequests, tellBrokenBatches } from './batchEnds.ts';
+import { type BatchOptions, type BatchState, TeamBatch } from './batches.ts';
 import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
 import {
@@ -36,7 +37,7 @@ export class TwinExecutionService {
   readonly #active = new Map<string, Promise<AttemptResult>>();
   readonly #running = new Map<string, AbortController>();
   /** Those that aren't over. */
-  readonly #batches = new Map<string, BatchState>();
+  readonly #batches = new Set<TeamBatch>();
   /** The capabilities that work on what waited for them. */
   readonly #lines = new Map<string, Promise<AttemptResult[]>>();
   #isEnding = false;
@@ -150,32 +151,32 @@ export class TwinExecutionService {
   };
 
   startBatch(twinId: string, tableId: string, options: BatchOptions): { batchId: string; total: number } {
-    const batch = startTeamBatch(twinId, tableId, options, this.#work.tables, {
-      run: (rowId, asked) => this.run(twinId, rowId, asked),
-      request: (rowId, asked) => this.request(twinId, rowId, asked),
-      tell: state => {
-        if (state.error || state.rows.length === state.total) this.#batches.delete(state.batchId);
-        tell(twinId, null, 'batch', state);
-      },
+    const { tables } = this.#work;
+    const batch = new TeamBatch(twinId, tableId, options, {
+      tables,
+      request: ({ id, requestId }, asked) => requestWork(twinId, id, asked, tables, requestId),
+      runRequest: ({ requestId }) => this.runRequest(twinId, requestId),
+      isEnding: () => this.#isEnding,
+      tell: state => tell(twinId, null, 'batch', state),
     });
-    this.#batches.set(batch.batchId, batch);
-    return { batchId: batch.batchId, total: batch.total };
+    this.#batches.add(batch);
+    void batch.run().finally(() => this.#batches.delete(batch));
+    const { batchId, total } = batch.state;
+    return { batchId, total };
   }
 
-  /** The member may no longer work there. */
-  stopTwin = (twinId: string): void => {
-    for (const [key, running] of this.#running) if (key.startsWith(`${twinId}:`)) running.abort();
-    for (const batch of this.#batches.values()) {
-      if (batch.twinId !== twinId || batch.cancelled) continue;
-      batch.cancelled = true;
-      tell(twinId, null, 'batch', batch);
-    }
+  /** The member may no longer work there; `why` is the code of the reason. */
+  stopTwin = (twinId: string, why: string): void => {
+    for (const [key, running] of this.#running) if (key.startsWith(`${twinId}:`)) running.abort(why);
+    for (const batch of this.#batches) if (batch.state.twinId === twinId) batch.stop(why);
   };
 
   /** Goes on with what waits, now and whenever it may have become possible; answers what ends that. */
   start(): () => void {
     const forgetListener = setWorkListener(this);
+    tellBrokenBatches();
     const stopLooking = everyMinute(() => {
+      takeBackRequests();
       for (const twin of listTwins()) {
         this.onFacts(twin.id);
         tellLeft(twin);

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
+import { missingOutput, RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 
 /** All that the work has answered, where others name a member of it. */
 const WHOLE_TEXT = '$text';
@@ -16,7 +16,7 @@ export function outputValues(output: unknown, mapping: Record<string, string>): 
         return [field, output];
       }
       if (!Object.hasOwn(members, name)) {
-        throw new Refusal(400, `执行输出缺少字段：${name}`, { code: 'OUTPUT_INCOMPLETE', details: { name } });
+        throw new Refusal(400, missingOutput(name), { code: 'OUTPUT_INCOMPLETE', details: { name } });
       }
       return [field, members[name]];
     }),
@@ -28,9 +28,17 @@ function readMembers(output: unknown): Record<string, unknown> {
   if (isBlank(output)) throw new Refusal(400, RUN_FAULTS.noOutput, { code: 'NO_OUTPUT' });
   const text = String(output).trim();
   const fenced = /^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1];
-  const value: unknown = JSON.parse(fenced ?? text);
+  const value = parse(fenced ?? text);
   if (!isRecord(value)) throw new Refusal(400, RUN_FAULTS.noObject, { code: 'OUTPUT_NO_OBJECT' });
   return value;
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
 }
 
 const isBlank = (output: unknown): boolean => typeof output !== 'string' || output.trim() === '';

@@ -6,7 +6,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
-import { enqueue, outbox, requireTwin } from '../twinReplica/index.ts';
+import { enqueue, enqueueAll, type FactInput, outbox, requireTwin } from '../twinReplica/index.ts';
 import { capabilityOf } from './capabilities.ts';
 import { isAskedBy, isHeldBy } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
@@ -21,7 +21,10 @@ export interface RequestOptions {
   input?: unknown;
 }
 
-export type Requested = Pick<SentFact, 'syncStatus' | 'error'> & { requestId: string; entityKey: string };
+export type Requested = Pick<SentFact, 'syncStatus' | 'error' | 'isForbidden'> & {
+  requestId: string;
+  entityKey: string;
+};
 
 /** Tells the team what is to be done at a row; nothing is done by that alone. */
 export async function requestWork(
@@ -29,6 +32,7 @@ export async function requestWork(
   rowId: string,
   { capabilityKey, actionKey, idempotent = false, input = {} }: RequestOptions,
   { getRow }: Collaborators['tables'],
+  requestId?: string,
 ): Promise<Requested> {
   const { key } = capabilityOf(twinId, String(capabilityKey ?? ''));
   const row = getRow(rowId);
@@ -43,8 +47,11 @@ export async function requestWork(
   const asked = { actionKey: String(actionKey || key), capabilityKey: key, idempotent, input };
   const payload = { ...asked, seenVersion };
   const baseVersion = row.version || undefined;
-  const sent = await enqueue(twinId, { type: 'execution.requested', entityKey, baseVersion, payload });
-  return { requestId: sent.factId, entityKey, syncStatus: sent.syncStatus, error: sent.error };
+  const fact: FactInput = { type: 'execution.requested', entityKey, baseVersion, payload, factId: requestId };
+  // Nothing could be decided about one that the company won't have.
+  const [sent] = await enqueueAll(twinId, [fact], { isSettled: true });
+  const { factId, syncStatus, error, isForbidden } = sent!;
+  return { requestId: factId, entityKey, syncStatus, error, ...(isForbidden && { isForbidden }) };
 }
 
 type Listed = Partial<TwinRequest> & {

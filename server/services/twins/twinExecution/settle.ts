@@ -1,11 +1,13 @@
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
+import { identity } from '../identity.ts';
 import { enqueue, type FactInput, requireTwin } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
-import { isOver } from './claims.ts';
+import { isBy, isOver } from './claims.ts';
 import { stop } from './takeRequest.ts';
 
-export const CANCELLED = '用户取消执行';
+export const CANCELLED = RUN_FAULTS.workCancelled;
 /** As much as a fact holds. */
 const MAX_REASON = 512;
 
@@ -23,7 +25,8 @@ export async function settle(twinId: string, request: TwinRequest, end: End): Pr
   const { failure, resultFactIds = [] } = end;
   const claim = requireTwin(twinId).records.find('claims', entityKey);
   // The company would refuse it, and that would hold back everything behind it. Somebody else may do the work.
-  if (claim && isOver(claim)) stop('EXECUTION_CLAIM_LOST');
+  // Nobody answers for what another member has begun on this computer, either.
+  if (claim && (isOver(claim) || !isBy(claim.actor, identity()))) stop('EXECUTION_CLAIM_LOST');
   const sent: SentFact = await enqueue(twinId, {
     entityKey,
     actorKind: 'agent',

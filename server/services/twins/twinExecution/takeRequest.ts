@@ -1,18 +1,22 @@
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
-import type { TwinRequest } from '../../../shared/records/twins.ts';
+import type { TwinFact, TwinRequest } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
-import { outbox, REPEATED, requireTwin, standings, submitNow, TOO_LATE } from '../twinReplica/index.ts';
+import {
+  endsWork,
+  outbox,
+  REPEATED,
+  requireTwin,
+  standings,
+  submitNow,
+  TOO_LATE,
+} from '../twinReplica/index.ts';
 import type { Attempt } from './attempt.ts';
 import { bindingOf } from './capabilities.ts';
-import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
+import { isClaimable, isHeldBy, isLeftBehind, isOnDuty, LEASE_MS, SINGLE_LEASE_MS } from './claims.ts';
 
-/** A job may take ninety minutes. */
-const LEASE_MS = 95 * 60_000;
-/** What may be done only once isn't taken over by others, so its end may be long in coming. */
-const SINGLE_LEASE_MS = 24 * 60 * 60_000;
 /** Colleagues may change the row while it is being taken. */
 const MAX_TRIES = 3;
 
@@ -43,7 +47,8 @@ export async function takeRequest({ twinId, requestId, isAutomatic }: Attempt): 
   if (isEnded || !(isHeld || isLeft || isClaimable(request, claim)))
     stop('EXECUTION_NOT_CLAIMABLE', { status });
   if (isHeld && records.find('entities', entityKey)?.deleted) return { request, failure: 'ROW_NOT_FOUND' };
-  if (isHeld && !idempotent) return { request, failure: RUN_FAULTS.workInterrupted };
+  if (isHeld && !idempotent && !unsure.has(requestId))
+    return { request, failure: RUN_FAULTS.workInterrupted };
   const duty = records.find('responsibilities', capabilityKey ?? '');
   if (isAutomatic && !isHeld && !isLeft && !isOnDuty(member, duty)) stop('NOT_ASSIGNED_TO_THIS_DEVICE');
 
@@ -56,14 +61,19 @@ export async function takeRequest({ twinId, requestId, isAutomatic }: Attempt): 
   const after = requireTwin(twinId).records;
   const holder = after.find('claims', entityKey);
   if (holder && holder.requestId !== requestId) stop('EXECUTION_CLAIM_LOST');
+  unsure.delete(requestId);
   return { request: after.find('requests', requestId) ?? request, binding };
 }
+
+/** The requests of which this backend doesn't know whether they are its own by now: their work hasn't begun. */
+const unsure = new Set<string>();
 
 async function claimRow(twinId: string, { requestId, entityKey, idempotent }: TwinRequest): Promise<void> {
   for (let tries = 1; ; tries++) {
     const row = requireTwin(twinId).records.find('entities', entityKey);
     if (!row || row.deleted) return stop('ROW_NOT_FOUND');
     const leaseUntil = new Date(companyNow() + (idempotent ? LEASE_MS : SINGLE_LEASE_MS)).toISOString();
+    unsure.add(requestId);
     try {
       await submitNow(twinId, {
         ...{ type: 'execution.claimed', entityKey, baseVersion: row.version, actorKind: 'agent' },
@@ -77,6 +87,5 @@ async function claimRow(twinId: string, { requestId, entityKey, idempotent }: Tw
   }
 }
 
-const isEndOf = (requestId: string, { type, payload }: { type: string; payload: object }): boolean =>
-  /^execution\.(completed|failed|cancelled)$/.test(type) &&
-  (payload as { requestId?: string }).requestId === requestId;
+export const isEndOf = (requestId: string, fact: TwinFact): boolean =>
+  endsWork(fact) && (fact.payload as { requestId?: string }).requestId === requestId;

@@ -64,7 +64,8 @@ export async function enqueueAll(
       id: entityKey.split(':')[1] ?? '',
       factId,
       syncStatus: refusal ? 'conflict' : (item?.status ?? 'synced'),
-      error: refusal ?? (item?.status === 'pending' ? failure : null),
+      error: refusal?.code ?? (item?.status === 'pending' ? failure : null),
+      ...(refusal?.isForbidden && { isForbidden: true as const }),
     };
   });
 }
@@ -98,7 +99,7 @@ export const outbox = (twinId: string): OutboxItem[] => listOutbox(twinId);
  * fields, the rest of it goes out.
  */
 export function discardConflict(twinId: string, factId: string): void {
-  if (getOutboxItem(twinId, factId)?.status !== 'conflict') {
+  if (!listOutbox(twinId).some(item => item.factId === factId && item.status === 'conflict')) {
     throw new Refusal(400, '冲突项不存在或已处理', { code: 'CONFLICT_GONE' });
   }
   giveUp(twinId, [factId]);

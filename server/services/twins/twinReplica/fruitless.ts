@@ -1,6 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import { reasonText } from '../../../i18n/reasonText.ts';
 import { notifyOnce, notifyUser } from '../../../models/notices.ts';
+import { isInBatch } from '../../../models/twins/batches.ts';
 import type { AcceptedFact, TwinActor, TwinRequest } from '../../../shared/records/twins.ts';
 import { rowLines } from '../../../shared/rules/tables/rowLines.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
@@ -32,6 +33,9 @@ function textOf(twin: Twin, rows: Fruitless[]): string {
   return t('twins.fruitless', { business: twin.name, rows: lines.join('\n') });
 }
 
+/** What a batch has asked for is told by that alone. */
+const isAlone = ({ requestId }: Pick<TwinRequest, 'requestId'>): boolean => !isInBatch(requestId);
+
 /** What the user has asked for and these facts have ended without a result. */
 export function listFruitless({ records }: Twin, facts: AcceptedFact[]): Fruitless[] {
   const isOwn = isBy(identity());
@@ -41,11 +45,12 @@ export function listFruitless({ records }: Twin, facts: AcceptedFact[]): Fruitle
       if (isOwn(fact.actor)) return [];
       const waits = ({ entityKey, status }: TwinRequest) => entityKey === key && status === 'requested';
       return listOwn(records)
-        .filter(waits)
+        .filter(request => waits(request) && isAlone(request))
         .map(() => ({ key, why: 'ROW_NOT_FOUND' }));
     }
     if (type !== 'execution.failed' && type !== 'execution.cancelled') return [];
     if (!isOwn(records.find('requests', payload.requestId)?.requestedBy)) return [];
+    if (!isAlone(payload)) return [];
     if (type === 'execution.failed') return payload.error === REPEATED ? [] : [{ key, why: payload.error }];
     return isOwn(fact.actor) ? [] : [{ key, why: 'CANCELLED' }];
   });
@@ -62,8 +67,8 @@ export function tellLeft(twin: Twin): void {
     const claim = twin.records.find('claims', key);
     if (status !== 'claimed' || claim?.requestId !== requestId) continue;
     const lateMs = companyNow() - Date.parse(claim.leaseUntil);
-    if (lateMs < PATIENCE_MS || lateMs > NEWS_MS) continue;
-    notifyOnce(`team-work-${requestId}`, 'agent_notice', textOf(twin, [{ key, why: 'LEFT' }]));
+    if (lateMs < PATIENCE_MS || lateMs > NEWS_MS || !isAlone({ requestId })) continue;
+    notifyOnce(`team-work-${requestId}`, 'agent_notice', textOf(twin, [{ key, why: 'EXECUTION_LEFT' }]));
   }
 }
 
@@ -71,6 +76,7 @@ export function tellLeft(twin: Twin): void {
 export const listForgotten = (before: TwinRecords, now: TwinRecords): Fruitless[] =>
   listOwn(before)
     .filter(({ requestId, status }) => /requested|claimed/.test(status) && !now.find('requests', requestId))
+    .filter(isAlone)
     .map(({ entityKey: key }) => ({ key, why: 'EXECUTION_REQUEST_NOT_FOUND' }));
 
 function listOwn(records: TwinRecords): TwinRequest[] {

@@ -13,6 +13,9 @@ const WORDS = {
   workInterrupted: ['执行中断：本机在执行期间退出'],
   workFailed: ['执行失败'],
   rowChanged: ['执行期间业务行已被其他成员修改，请核对结果后再写回'],
+  workCancelled: ['用户取消执行'],
+  loginExpired: ['你在公司的登录已过期，请重新登录'],
+  accessRevoked: ['该业务孪生已撤权，本机停止执行', '该业务孪生已撤权，本机保留只读副本与待同步出站'],
   noText: ['执行没有返回文本输出'],
   noOutput: ['执行没有返回可用于字段映射的输出'],
   noObject: ['执行输出必须是 JSON 对象'],
@@ -26,6 +29,11 @@ export const RUN_FAULTS = Object.fromEntries(
 /** For which the page has words of its own. */
 export const readRunFault = (stored: string): RunFault | undefined =>
   (Object.keys(WORDS) as RunFault[]).find(fault => WORDS[fault].includes(stored));
+
+/** The answer lacks what belongs into a field. */
+export const missingOutput = (name: string): string => `执行输出缺少字段：${name}`;
+export const readMissingOutput = (stored: string): string | undefined =>
+  /^执行输出缺少字段：(.+)$/s.exec(stored)?.[1];
 
 /** Why a run doesn't get the knowledge that it must have; the former words go behind the new ones here, too. */
 const KNOWLEDGE = {

@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import type { CompanyServer } from '../../../testing/companyServer.ts';
+import { BEN, type CompanyTwins, DISTURBANCES, join } from '../../../testing/companyTwins.ts';
+import { askedIn } from '../../../testing/jobs.ts';
+import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import type { TwinFact } from '../../shared/records/twins.ts';
+
+let company: CompanyServer;
+let shared: CompanyTwins;
+let model: ModelServer;
+let ada: TeamWorkbench;
+let ben: TeamWorkbench;
+const twinId = 'twin-1';
+
+beforeAll(async () => {
+  model = await startModelServer();
+  ({ company, shared, ada, ben } = await openTeam(twinId, withModel(model)));
+  for (const one of [ada, ben]) {
+    await one.twin('PUT /bindings/check', { itemType: 'agent', itemId: 'agent-001' });
+  }
+});
+afterAll(async () => {
+  await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
+  await model.close();
+  await company[Symbol.asyncDispose]();
+});
+beforeEach(() => {
+  model.requests.length = 0;
+  model.answerAlways('{"state":"checked"}');
+});
+
+async function addRows(...titles: string[]): Promise<string[]> {
+  const ids: string[] = [];
+  for (const title of titles) ids.push((await ada.addOffer({ title })).id);
+  await ben.sync();
+  return ids;
+}
+
+const start = (one: TeamWorkbench, rowIds: string[]) =>
+  one.map(`POST /tables/${twinId}:table:offers/run-batch`, {
+    ...{ mountId: `${twinId}:binding:check`, rowIds, outputMapping: { state: 'state' } },
+  });
+
+/** Starts a batch; answers how it ends and what the user reads of that. */
+async function runBatch(one: TeamWorkbench, rowIds: string[]) {
+  const events = await one.backend.events();
+  const { batchId } = await start(one, rowIds);
+  const end = async () => {
+    const isEnd = ({ action, detail }: any) =>
+      action === 'batch' && detail.batchId === batchId && detail.rows.length === detail.total;
+    const { detail } = await events.next('twin_execution_changed', isEnd);
+    return detail;
+  };
+  const notices = () =>
+    events.of('agent_message').flatMap(({ type, content }) => (type === 'agent_notice' ? content : []));
+  return { end, notices };
+}
+
+const requests = () => Object.values(shared.twins.get(twinId)!.projection.requests);
+const keyOf = (rowId: string) => rowId.split(':row:')[1]!;
+const isAbout = (rowId: string) => model.requests.some(request => askedIn(request).includes(rowId));
+/** What a notice says of each row that it names. */
+const linesOf = (notice = '') =>
+  Object.fromEntries([...notice.matchAll(/- \[(.+?)\]\(\S+\): (.+)/g)].map(([, title, why]) => [title, why]));
+
+test('two members have work done at the same rows, and each row ends in a result for both', async () => {
+  const rowIds = await addRows('One', 'Two', 'Three');
+  const batches = await Promise.all([runBatch(ada, rowIds), runBatch(ben, rowIds), runBatch(ben, rowIds)]);
+  for (const { end } of batches) expect(await end()).toMatchObject({ done: 3, failed: 0 });
+  const asked = requests().filter(({ entityKey }) => rowIds.map(keyOf).includes(entityKey));
+  expect(asked.map(({ status }) => status)).toEqual(Array(9).fill('completed'));
+  expect(batches.flatMap(({ notices }) => notices())).toEqual([]);
+});
+
+/** What a device tells the team that isn't there any more. */
+const tell = (type: string, entityKey: string, payload: object, baseVersion?: number) =>
+  shared.accept(twinId, {
+    ...{ protocolVersion: 1, factId: randomUUID(), twinId, type, shellReleaseId: 'sha256:1', entityKey },
+    ...{ baseVersion, payload, occurredAt: new Date().toISOString() },
+    actor: { memberId: 'member-9', instanceId: 'inst-gone', kind: 'agent' },
+  } as TwinFact);
+
+test('a row at which somebody works is done after that, and holds up none of the others', async () => {
+  const [busy, free] = (await addRows('Busy', 'Free')) as [string, string];
+  const key = keyOf(busy);
+  const asked = { actionKey: 'check', capabilityKey: 'check', idempotent: false };
+  const requestId = tell('execution.requested', key, asked).factId;
+  const leaseUntil = new Date(Date.now() + 24 * 60 * 60_000).toISOString();
+  tell('execution.claimed', key, { requestId, leaseUntil }, 1);
+  const { end } = await runBatch(ben, [busy, free]);
+  await waitUntil(async () => (await ben.offers()).Free?.state === 'checked');
+  expect(isAbout(busy)).toBe(false);
+  tell('execution.completed', key, { requestId, resultFactIds: [] });
+  expect(await end()).toMatchObject({ done: 2, failed: 0 });
+  expect((await ben.offers()).Busy).toMatchObject({ state: 'checked' });
+});
+
+test('what was asked for without a connection is done by this device once that is back', async () => {
+  const rowIds = await addRows('Far', 'Away');
+  shared.disturbed.set(BEN.member_id, DISTURBANCES.down);
+  await ben.backend.request('/api/team-twins/sync', { method: 'POST' });
+  const { end } = await runBatch(ben, rowIds);
+  await waitUntil(async () => (await ben.status()).pending === 2);
+  shared.disturbed.clear();
+  expect(await end()).toMatchObject({ done: 2, failed: 0 });
+  expect(await ben.offers()).toMatchObject({ Far: { state: 'checked' }, Away: { state: 'checked' } });
+});
+
+test('who may only read is told so once, and nothing is left to be cleared away', async () => {
+  const rowIds = await addRows('Closed', 'Locked');
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    if (req.method !== 'POST') return shared.answer(req, res, body);
+    res.writeHead(403, { 'Content-Type': 'application/json' });
+    res.end('{"success":false,"code":"FORBIDDEN"}');
+  });
+  const { end, notices } = await runBatch(ben, rowIds);
+  expect(await end()).toMatchObject({ done: 0, failed: 2, rows: [{ error: 'CHANGE_FORBIDDEN' }, {}] });
+  const why = 'you may see this business, but not change it';
+  expect(notices().map(linesOf)).toEqual([{ Closed: why, Locked: why }]);
+  expect((await ben.twin('GET /outbox')).items).toEqual([]);
+  expect(await ben.changeOffer(rowIds[0]!, { amount: 1 })).toMatchObject({
+    syncStatus: 'conflict',
+    isForbidden: true,
+  });
+  shared.disturbed.clear();
+  for (const { factId } of (await ben.twin('GET /outbox')).items) await ben.twin(`DELETE /outbox/${factId}`);
+});
+
+test('a login that expires ends a batch, with one notice that says so', async () => {
+  const rowIds = await addRows('Begun', 'Next', 'Last');
+  model.answerAlways([{ until: new Promise(() => {}) }]);
+  const { end, notices } = await runBatch(ben, rowIds);
+  await waitUntil(() => isAbout(rowIds[0]!));
+  company.members.splice(company.members.indexOf(BEN), 1);
+  expect(await end()).toMatchObject({ cancelled: true, done: 0, failed: 3 });
+  const why = 'the login at the company has expired';
+  expect(notices().map(linesOf)).toEqual([{ Begun: why, Next: why, Last: why }]);
+  expect(await ben.status()).toMatchObject({ isLoginExpired: true });
+  await join(ben.backend, company, BEN);
+  const asked = () => requests().filter(({ entityKey }) => rowIds.map(keyOf).includes(entityKey));
+  await waitUntil(() => asked()[0]?.status === 'failed');
+  expect(asked()).toMatchObject([{ error: 'COMPANY_LOGIN_EXPIRED' }]);
+  await waitUntil(async () => (await ben.status()).syncStatus === 'synced');
+  expect(notices()).toHaveLength(1);
+});
+
+test('a batch that was killed names in one notice what was not done, and nobody does it later', async () => {
+  const rowIds = await addRows('Done', 'In work', 'Waiting', 'To come');
+  model.answerAlways(request =>
+    askedIn(request).includes(rowIds[0]!) ? '{"state":"checked"}' : [{ until: new Promise(() => {}) }],
+  );
+  await start(ben, rowIds);
+  await waitUntil(() => isAbout(rowIds[1]!));
+  await ben.backend.stop('SIGKILL');
+  const options = { ...withModel(model), dataDir: ben.backend.dataDir };
+  ben = await openTeamWorkbench(company, BEN, twinId, { ...options, prepare: undefined });
+  const asked = () => requests().filter(({ entityKey }) => rowIds.map(keyOf).includes(entityKey));
+  await waitUntil(() => asked().every(({ status }) => !/requested|claimed/.test(status)));
+  await waitUntil(async () => (await ben.status()).syncStatus === 'synced');
+  const { messages } = await ben.backend.json('/api/messages/history?type=system');
+  const told = messages
+    .map(({ content }: any) => linesOf(content))
+    .filter((lines: object) => 'To come' in lines || 'In work' in lines);
+  const why = 'the workbench was closed before it came to this';
+  expect(told).toEqual([
+    { 'In work': 'the workbench was closed while it worked on this', Waiting: why, 'To come': why },
+  ]);
+});

@@ -1,0 +1,79 @@
+import { runTransaction } from '../../../models/db.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
+import {
+  type BatchRow,
+  forgetTeamBatch,
+  keepTeamBatch,
+  listTeamBatches,
+  type TeamBatch,
+} from '../../../models/twins/batches.ts';
+import { getOutboxItem } from '../../../models/twins/outbox.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
+import { identity } from '../identity.ts';
+import { enqueue, getTwin, outbox, type Twin, tellFruitless } from '../twinReplica/index.ts';
+import { isBy, isHeldBy } from './claims.ts';
+import { CANCELLED } from './settle.ts';
+import { isEndOf } from './takeRequest.ts';
+
+type Undone = BatchRow & { why: string };
+
+/** Tells in one notice at which rows of a batch nothing was done, and why. */
+export function endBatch(batch: Pick<TeamBatch, 'id' | 'twinId'>, undone: Undone[]): void {
+  const twin = getTwin(batch.twinId);
+  keepTrying(() =>
+    runTransaction(() => {
+      const rows = undone.map(({ key, requestId }) => ({ key, requestId }));
+      keepTeamBatch({ ...batch, rows, isTold: true });
+      if (twin) tellFruitless(twin, undone);
+    }),
+  );
+  takeBackRequests();
+}
+
+/** Tells what an earlier backend hadn't done when it ended. */
+export function tellBrokenBatches(): void {
+  for (const { rows, isTold, ...batch } of listTeamBatches()) {
+    const twin = getTwin(batch.twinId);
+    if (!isTold) endBatch(batch, twin ? rows.flatMap(row => findUndone(twin, row)) : []);
+  }
+}
+
+/** A row that others work on, or that this device goes on with, is told when that has ended. */
+function findUndone(twin: Twin, row: BatchRow): Undone[] {
+  const { requestId, key } = row;
+  const request = twin.records.find('requests', requestId);
+  const end = outbox(twin.id).find(({ fact }) => isEndOf(requestId, fact))?.fact;
+  if (end?.type === 'execution.failed') return [{ ...row, why: end.payload.error }];
+  if (end || request?.status === 'completed') return [];
+  if (request?.status === 'failed') return [{ ...row, why: request.error ?? '' }];
+  if (request?.status === 'claimed') {
+    const isHeld = isHeldBy(identity(), request, twin.records.find('claims', key));
+    return isHeld && !request.idempotent ? [{ ...row, why: RUN_FAULTS.workInterrupted }] : [];
+  }
+  return request?.status === 'cancelled' ? [] : [{ ...row, why: 'NOT_BEGUN' }];
+}
+
+/** Nobody is to do later what the user has heard wasn't done. While the company can't hear that, it is tried again. */
+export function takeBackRequests(): void {
+  for (const batch of listTeamBatches()) {
+    if (!batch.isTold) continue;
+    const twin = getTwin(batch.twinId);
+    const open = twin ? batch.rows.filter(row => !isOver(twin, row)) : [];
+    if (open.length === 0) forgetTeamBatch(batch.id);
+    else if (open.length < batch.rows.length) keepTeamBatch({ ...batch, rows: open });
+  }
+}
+
+/** Whether the team knows how a request has ended; one that nobody has taken yet is taken back. */
+function isOver(twin: Twin, { requestId, key: entityKey }: BatchRow): boolean {
+  const request = twin.records.find('requests', requestId);
+  const asker = request?.requestedBy ?? getOutboxItem(twin.id, requestId)?.fact.actor;
+  const status = request?.status ?? 'requested';
+  if (!asker || !/^(requested|claimed)$/.test(status)) return true;
+  const isEnding = outbox(twin.id).some(({ fact }) => isEndOf(requestId, fact));
+  if (status === 'requested' && isBy(asker, identity()) && !isEnding) {
+    const payload = { requestId, reason: CANCELLED };
+    enqueue(twin.id, { type: 'execution.cancelled', entityKey, payload }).catch(() => {});
+  }
+  return false;
+}
