@@ -1,6 +1,7 @@
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import { ToolFailure } from '../server/runtime/session/toolRegistry.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
+import { ToolRefusal } from '../server/runtime/tools/definition.ts';
 import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
 import type { KnowledgeScope } from '../server/runtime/tools/map/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, MAX_RESULT_TOKENS } from '../server/runtime/window/tokens.ts';
@@ -24,6 +25,7 @@ export function agentTools(
     call: (name: string, args: object = {}, call: Partial<CallContext> = {}) =>
       callTool(ctx, name, args, call).catch(error => {
         if (error instanceof ToolFailure) return error.message;
+        if (error instanceof ToolRefusal) return `Error: ${error.message}`;
         throw error;
       }),
   };
@@ -46,5 +48,7 @@ export async function callTool(
     ...room,
     ...call,
   };
-  return (await ctx.tools.call(name, { ...args }, context as CallContext)) as string;
+  const written = { ...args };
+  const understood = ctx.tools.registry.get(name)?.readArguments?.(written) ?? written;
+  return (await ctx.tools.call(name, understood, context as CallContext)) as string;
 }

@@ -37,7 +37,7 @@ export function scriptModel(...answers: Answer[]): {
       try {
         const steps = [typeof answer === 'function' ? answer(request) : answer].flat();
         const calls: ToolCall[] = [];
-        let finishReason = 'stop';
+        let finishReason = '';
         for (const step of steps) {
           request.signal?.throwIfAborted();
           if (typeof step === 'string') yield { type: 'content', text: step };
@@ -52,10 +52,8 @@ export function scriptModel(...answers: Answer[]): {
           else await aborted(request.signal!);
         }
         request.signal?.throwIfAborted();
-        if (calls.length > 0) {
-          finishReason = 'tool_calls';
-          yield { type: 'tool_calls', toolCalls: calls };
-        }
+        if (calls.length > 0) yield { type: 'tool_calls', toolCalls: calls };
+        finishReason ||= calls.length > 0 ? 'tool_calls' : 'stop';
         yield { type: 'done', finishReason, usage: { prompt_tokens: 10 * requests.length } };
       } finally {
         open--;

@@ -1,4 +1,5 @@
 import type { RuntimeContext } from '../session/types.ts';
+import { readArguments } from '../tools/index.ts';
 import { executeReadOnlyTool, READ_TOOL, SEARCH_TOOL } from './review/tools.ts';
 import type { ConversationScope } from './types.ts';
 
@@ -11,6 +12,7 @@ export function registerConversationTools(ctx: RuntimeContext, scope: Conversati
     tools.register(schema.name, {
       description: schema.description ?? '',
       parameters: schema.parameters ?? {},
+      readArguments: written => readArguments({ parameters: schema.parameters ?? {} }, written),
       isPaged: true,
       execute: (args, { resultTokens }) =>
         executeReadOnlyTool(scope, schema.name, args, { tokenBudget: resultTokens }),

@@ -97,6 +97,11 @@ export interface ToolDefinition {
   /** JSON schema of the arguments. */
   parameters: object;
   /**
+   * What the tool understands of the arguments that a model wrote; fails where it would do something else than was asked.
+   * Without it they reach the tool as they are.
+   */
+  readArguments?(written: Record<string, unknown>): Record<string, unknown>;
+  /**
    * Answers text, or a value that is sent as JSON; fails by throwing.
    * The arguments are an object, but its members are whatever the model wrote.
    */

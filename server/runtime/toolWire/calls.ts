@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/isRecord.ts';
 import type { ToolCall, WireToolCall } from '../llm/types.ts';
+import { parseWritten } from './writtenJson.ts';
 
 /** Stands in for arguments that are no JSON object; a call that carries it is never run. */
 export const INVALID_ARGS_PLACEHOLDER = '{"__invalid_arguments__":true}';
@@ -61,8 +62,18 @@ function normalizeArguments(value: unknown): string {
   if (value === undefined || value === null || value === '') return '{}';
   try {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
-    return isRecord(JSON.parse(text)) ? text : INVALID_ARGS_PLACEHOLDER;
+    // What is valid stays as it was written.
+    if (isObject(JSON.parse, text)) return text;
+    return isObject(parseWritten, text) ? JSON.stringify(parseWritten(text)) : INVALID_ARGS_PLACEHOLDER;
   } catch {
     return INVALID_ARGS_PLACEHOLDER;
+  }
+}
+
+function isObject(parse: (json: string) => unknown, text: string): boolean {
+  try {
+    return isRecord(parse(text));
+  } catch {
+    return false;
   }
 }

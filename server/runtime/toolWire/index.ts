@@ -9,3 +9,4 @@ export {
 } from './repair.ts';
 export { CANCELLED_RESULT, readSpillPointer, spillPointer } from './resultTexts.ts';
 export { findTextToolCalls } from './textToolCalls.ts';
+export { describeArgumentFault, parseWritten } from './writtenJson.ts';

@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/isRecord.ts';
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -8,6 +9,7 @@ import type { AgentApps } from './apps/types.ts';
 import type { ChatBrowsers } from './browser/types.ts';
 import type { AgentConnectors } from './connectors/types.ts';
 import type { AgentFiles } from './files/types.ts';
+import { withWay } from './findIds.ts';
 import type { SendMessage, TriggerService } from './hooks/types.ts';
 import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledge/types.ts';
 import type { AgentMail } from './mail/types.ts';
@@ -48,8 +50,12 @@ export interface BuiltinTool extends ToolDefinition {
    * list it; `run`: agents whose turn works for a run at a node.
    */
   gate?: 'listed' | 'scripts' | 'search' | 'run';
-  /** It also works where an argument is missing: one that was given under another name is refused then. */
-  doesWithout?: true;
+  /** Arguments that it takes beside those of its schema. */
+  alsoTakes?: string[];
+  /** Whether the result would be the same without an argument that it doesn't have. */
+  ignores?: (name: string, value: unknown) => boolean;
+  /** What to do instead, told with the refusal of such an argument. */
+  instead?: string;
 }
 
 /** What a turn is about. */
@@ -93,14 +99,21 @@ export function parameters(required: Properties, optional: Properties = {}): Par
   return { type: 'object', properties, ...(names.length > 0 && { required: names }) };
 }
 
-/** Refuses arguments that there aren't: what they were to say would be left out, under "done". */
-export function refuseUnknown(args: Record<string, unknown>, { properties }: Parameters, hint = ''): void {
-  const unknown = Object.keys(args).filter(name => !Object.hasOwn(properties, name));
+/** Refuses names that there aren't: what they were to say would be left out, under "done". */
+export function refuseUnknown(
+  given: string[],
+  known: readonly string[],
+  { whose, listed, advice = '' }: { whose: string; listed: string; advice?: string },
+): void {
+  const unknown = given.filter(name => !known.includes(name));
   if (unknown.length === 0) return;
-  throw new ToolRefusal(
-    `there is no ${unknown.join(', ')}. Arguments: ${Object.keys(properties).join(', ')}.${hint}`,
-  );
+  const refusal = `${whose} no ${unknown.join(', ')}. ${listed} ${known.join(', ')}. ${advice}`;
+  throw new ToolRefusal(refusal.trimEnd());
 }
+
+/** Said of a tool that replaces a whole text, these ask for what it does anyway. */
+export const isUsualWhenReplacing = (name: string, value: unknown): boolean =>
+  (name === 'append' && yesOrNo(value) === false) || (name === 'overwrite' && yesOrNo(value) === true);
 
 export const TEXT = { type: 'string' };
 export const NUMBER = { type: 'number' };
@@ -118,7 +131,7 @@ export async function answer(failure: string, work: () => string | Promise<strin
   } catch (error) {
     if (error instanceof ToolFailure) throw error;
     const isRefusal = error instanceof ToolRefusal || error instanceof Refusal;
-    throw new ToolFailure(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`);
+    throw new ToolFailure(withWay(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`));
   }
 }
 
@@ -132,6 +145,22 @@ export function attempt(failure: string, work: () => string | Promise<string>): 
     }
   });
 }
+
+/** "true" and "false" as text are these values. */
+export function yesOrNo(value: unknown): unknown {
+  const word = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  return word === 'true' ? true : word === 'false' ? false : value;
+}
+
+/** The same for some members of an object in JSON; whatever else there is stays as it is. */
+export const withFlags =
+  (...names: string[]) =>
+  (item: unknown): unknown =>
+    isRecord(item)
+      ? Object.fromEntries(
+          Object.entries(item).map(([name, value]) => [name, names.includes(name) ? yesOrNo(value) : value]),
+        )
+      : item;
 
 /** An argument that is to be written down. Models send JSON content now and then as the value itself. */
 export function textOf(value: unknown): string {

@@ -5,10 +5,11 @@ import type { BuiltinTool, ToolOwner, ToolServices, TurnSubject } from './defini
 import { TOOL_FAMILIES } from './families.ts';
 import { fitFamilies, type ToolRoom } from './fitFamilies.ts';
 import { GENERAL_KNOWLEDGE } from './map/nodeKnowledge.ts';
-import { refusingMisnamed } from './misnamed.ts';
+import { readArguments } from './readArguments.ts';
 
 export type { TurnSubject } from './definition.ts';
 export { type ToolRoom, toolRoom } from './fitFamilies.ts';
+export { readArguments } from './readArguments.ts';
 
 const builtins = createToolSet();
 let services: ToolServices | null = null;
@@ -49,7 +50,12 @@ export function registerBuiltinTools(
   const offered = kept.flatMap(({ tools }) => tools);
   builtins.update(
     ctx,
-    new Map(offered.map(([name, tool]) => [name, tool.doesWithout ? refusingMisnamed(tool) : tool])),
+    new Map(
+      offered.map(([name, tool]) => [
+        name,
+        { ...tool, readArguments: written => readArguments(tool, written) },
+      ]),
+    ),
   );
   return families
     .filter(family => family.isOfUse && !kept.includes(family))

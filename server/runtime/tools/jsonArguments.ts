@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/isRecord.ts';
 import { isText } from '../../shared/isText.ts';
+import { parseWritten } from '../toolWire/index.ts';
 import { textOf } from './definition.ts';
 
 type Fields = Record<string, unknown>;
@@ -14,16 +15,21 @@ export function jsonOf<Value>(
   fits: (value: unknown) => value is Value,
   form: string,
 ): Value | undefined {
+  const value = anyJsonOf(args, name);
+  if (value === undefined) return undefined;
+  if (!fits(value)) throw new Error(`${name} must be ${form}`);
+  return value;
+}
+
+/** The same for a value of which somebody else finds out whether it fits. */
+export function anyJsonOf(args: Fields, name: string): unknown {
   const text = textOf(args[name]);
   if (!text.trim()) return undefined;
-  let value: unknown;
   try {
-    value = JSON.parse(text);
+    return parseWritten(text);
   } catch (error) {
     throw new Error(`${name}: ${(error as Error).message}`);
   }
-  if (!fits(value)) throw new Error(`${name} must be ${form}`);
-  return value;
 }
 
 export const isTextRecord = (value: unknown): value is Record<string, string> =>

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { isRecord } from '../../shared/isRecord.ts';
 import { placeOf } from '../../shared/rules/browser.ts';
+import { parseWritten } from '../toolWire/index.ts';
 
 // What agents do in a browser is shown in the chat and kept in the history: without what may be secret in it.
 
@@ -25,6 +26,9 @@ const SECRET_KEYS = new Set([
   'credentials',
 ]);
 
+/** What a model may call the action. */
+const ACTION_NAMES = ['action_json', 'action'];
+
 type Arguments = Record<string, unknown>;
 
 interface ProjectionOptions {
@@ -40,12 +44,13 @@ export function safeUrl(value: unknown): unknown {
 /** The arguments of a call as they may be shown. */
 export function projectArgs(name: string, args: Arguments, options: ProjectionOptions = {}): Arguments {
   if (!BROWSER_TOOLS.has(name)) return args;
-  const action = readAction(args);
-  return {
-    ...args,
-    ...('url' in args && { url: safeUrl(args.url) }),
-    ...(action && { action_json: JSON.stringify(projectAction(action, options)) }),
-  };
+  return Object.fromEntries(
+    Object.entries(args).map(([key, value]) => {
+      const action = ACTION_NAMES.includes(key) && readAction(value);
+      if (action) return [key, JSON.stringify(projectAction(action, options))];
+      return [key, key === 'url' ? safeUrl(value) : value];
+    }),
+  );
 }
 
 /** The same for arguments that are still JSON text. */
@@ -60,7 +65,8 @@ export function projectResult(name: string, result: string, args: Arguments): st
   if (!BROWSER_TOOLS.has(name)) return result;
   const answer = parse(result);
   const safe = answer === undefined ? result : JSON.stringify(sanitizeResult(answer));
-  return uploadPaths(readAction(args)).reduce(
+  const actions = ACTION_NAMES.map(key => readAction(args[key]));
+  return actions.flatMap(uploadPaths).reduce(
     // A Windows path looks different inside JSON.
     (text, path) =>
       [path, JSON.stringify(path).slice(1, -1)].reduce(
@@ -90,8 +96,9 @@ function projectAction(action: Arguments, { preserveUploadPaths = false }: Proje
   };
 }
 
-function readAction({ action_json: json }: Arguments): Arguments | null {
-  const action = typeof json === 'string' ? parse(json) : null;
+/** Models also write the action as it is, without making it text. */
+function readAction(written: unknown): Arguments | null {
+  const action = typeof written === 'string' ? parse(written) : written;
   return isRecord(action) ? action : null;
 }
 
@@ -102,7 +109,7 @@ function uploadPaths(action: Arguments | null): string[] {
 
 function parse(json: string): unknown {
   try {
-    return JSON.parse(json);
+    return parseWritten(json);
   } catch {
     return undefined;
   }

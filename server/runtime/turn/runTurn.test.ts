@@ -98,11 +98,40 @@ test('a failing, blocked, unknown or cut tool call becomes a result that the mod
   expect(result).toMatchObject({ reason: 'stop', content: 'I see.' });
 });
 
+const CUT = /截断.*请缩小/;
+test.each<[args: string, expected: RegExp | object, finish?: string]>([
+  ['{"text":"one\ntwo\tthree \\n"}', { text: 'one\ntwo\tthree \n' }],
+  [JSON.stringify('{"text":"a"}'), { text: 'a' }],
+  ['{"text":"She said "tea", twice"}', /position 19: \{"text":"She said " ▶ tea", twice"\}.*无需缩小/],
+  ['{"text":"5" wide"}', /position 12: /],
+  ['{"text":"C:\\tea\\"}', /无需缩小/],
+  ['{"text":red}', /Unexpected token 'r'.*无需缩小/],
+  ['["a"]', /必须是一个 JSON 对象/],
+  ['{"text":"a\nb', CUT],
+  ['{"text":"a","more":[', CUT],
+  ['{"text":"She said "tea', CUT, 'length'],
+  ['', CUT, 'length'],
+])('arguments like %j are read as %s', async (args, expected, finish = 'tool_calls') => {
+  const write = vi.fn(() => 'ran');
+  const { log } = await playTurn([[{ call: 'write', args }, { finish }], 'Done.'], { tools: { write } });
+  const result = log.find(event => event.type === 'tool/result');
+  if (expected instanceof RegExp) {
+    expect(result?.content).toMatch(expected);
+    expect(write).not.toHaveBeenCalled();
+  } else expect(write).toHaveBeenCalledWith(expected, expect.anything());
+});
+
 test('what an agent does in a browser is told, logged and answered without secrets', async () => {
   const agent_browser_open = vi.fn(({ url }) => ({ url, cookies: ['c=secret'] }));
   const url = 'https://ada:secret@shop.test/cart?key=secret';
-  const turn = await playTurn([{ call: 'agent_browser_open', args: { url } }, 'Done.'], {
-    tools: { agent_browser_open },
+  const action = { action: 'navigate', url };
+  const calls = [
+    { call: 'agent_browser_open', args: { url } },
+    { call: 'agent_browser_act', args: { action } },
+    { call: 'agent_browser_act', args: { action_json: action } },
+  ];
+  const turn = await playTurn([calls, 'Done.'], {
+    tools: { agent_browser_open, agent_browser_act: () => 'ok' },
   });
   expect(agent_browser_open).toHaveBeenCalledWith({ url }, expect.anything());
   expect(JSON.stringify([turn.events, turn.log, turn.result])).not.toContain('secret');

@@ -3,6 +3,7 @@ import { hasOutput, type ModelAnswer, streamChat, withReasoningContract } from '
 import type { ToolCall, WireMessage } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import {
+  describeArgumentFault,
   findTextToolCalls,
   INVALID_ARGS_PLACEHOLDER,
   normalizeToolCalls,
@@ -21,7 +22,7 @@ import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
 import { openResultRoom } from './resultRoom.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
-import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
+import { type AskedCall, loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 import type { TurnOptions, TurnResult } from './types.ts';
 
 const STALE_CONTEXT =
@@ -121,19 +122,23 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
 }
 
 /** The calls of an answer, also those that the model wrote into its text; they are cut out of it. */
-function readToolCalls(turn: Turn, answer: ModelAnswer, request: WireMessage[]): ToolCall[] {
+function readToolCalls(turn: Turn, answer: ModelAnswer, request: WireMessage[]): AskedCall[] {
   const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text, request) : null;
   if (found && found.cleaned !== answer.text) {
     raise(turn, 'agent/content-replaced', { previous: answer.text, content: found.cleaned });
     answer.text = found.cleaned;
   }
-  const calls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `step-${turn.step}` });
-  for (const call of calls) {
-    if (call.arguments === INVALID_ARGS_PLACEHOLDER) {
-      console.warn(`[agentLoop] The arguments of ${call.name} are no whole JSON object: it isn't run`);
-    }
-  }
-  return calls;
+  const written = found?.calls ?? answer.toolCalls;
+  const isCut = (index: number) => answer.finishReason === 'length' && index === written.length - 1;
+  return normalizeToolCalls(written, { prefix: `step-${turn.step}` }).map((call, index) => {
+    const json = written[index]!.arguments;
+    // A tool that can do without arguments would run without those that were still to come.
+    const isUsable = call.arguments !== INVALID_ARGS_PLACEHOLDER && !(isCut(index) && !json);
+    if (isUsable) return call;
+    const fault = describeArgumentFault(json, isCut(index));
+    console.warn(`[agentLoop] The arguments of ${call.name} are no whole JSON object: it isn't run`);
+    return { ...call, arguments: INVALID_ARGS_PLACEHOLDER, fault };
+  });
 }
 
 function logAnswer(turn: Turn, { text, reasoning, usage }: ModelAnswer, calls: ToolCall[]): void {
@@ -142,7 +147,7 @@ function logAnswer(turn: Turn, { text, reasoning, usage }: ModelAnswer, calls: T
     // Some endpoints refuse an earlier answer that has neither text nor calls.
     content: text || (calls.length > 0 ? null : ''),
     ...(calls.length > 0 && {
-      toolCalls: calls.map(call => ({ ...call, arguments: loggedArguments(call) })),
+      toolCalls: calls.map(call => ({ id: call.id, name: call.name, arguments: loggedArguments(call) })),
     }),
     ...(reasoning && { reasoning }),
     ...(usage && { usage }),

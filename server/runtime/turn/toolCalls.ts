@@ -1,7 +1,7 @@
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
-import { CANCELLED_RESULT, INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
+import { CANCELLED_RESULT } from '../toolWire/index.ts';
 import { estimateTokens } from '../window/tokens.ts';
 import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
 import { noteAction } from './noteAction.ts';
@@ -11,15 +11,17 @@ import { spillLargeToolResult } from './spill.ts';
 import { append, callContext, instruct, isCancelled, raise, type Turn } from './state.ts';
 
 const TRAIL_RESULT_CHARS = 2000;
-const INVALID_ARGUMENTS =
-  '工具参数 JSON 解析失败: 参数在流式输出中被截断（JSON 不完整，通常是单次内容过大）。' +
-  '请缩小单次参数内容（长文档分段/追写）后重新发起工具调用。';
 const SKIPPED = '已跳过：检测到相同参数重复循环，本回合强制收尾';
+
+/** A call as the model has asked for it. With a `fault` in its arguments it never runs. */
+export interface AskedCall extends ToolCall {
+  fault?: string;
+}
 
 /** Runs a step's calls one after another, and tells what kept it from running them all. */
 export async function runToolCalls(
   turn: Turn,
-  calls: ToolCall[],
+  calls: AskedCall[],
   room: ResultRoom,
 ): Promise<'done' | 'cancelled' | 'loop-breaker'> {
   for (const [index, call] of calls.entries()) {
@@ -53,14 +55,13 @@ export function refuseCalls(turn: Turn, calls: ToolCall[], reason: string): void
   }
 }
 
-async function runToolCall(turn: Turn, call: ToolCall, room: number): Promise<string> {
+async function runToolCall(turn: Turn, call: AskedCall, room: number): Promise<string> {
   const { name } = call;
-  const isValid = call.arguments !== INVALID_ARGS_PLACEHOLDER;
-  const args: Record<string, unknown> = isValid ? JSON.parse(call.arguments) : {};
+  const { args, fault } = readArguments(turn, call);
   raise(turn, 'agent/tool-started', { name, args: projectArgs(name, args) });
 
   const startedAt = turn.now();
-  const { ok, raw } = isValid ? await execute(turn, name, args, room) : { ok: false, raw: INVALID_ARGUMENTS };
+  const { ok, raw } = fault ? { ok: false, raw: fault } : await execute(turn, name, args, room);
   const isPage = ok && turn.ctx.tools.registry.get(name)?.isPaged;
   const { sessionId, step } = turn;
   const result = isPage ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
@@ -80,6 +81,20 @@ async function runToolCall(turn: Turn, call: ToolCall, room: number): Promise<st
   );
   append(turn, { type: 'tool/result', toolCallId: call.id, name, content: result, rawContent: raw, ok });
   return result;
+}
+
+/** What a call asks for, as far as its tool understands it. Whatever decides about the call or notes it goes by that. */
+function readArguments(
+  { ctx }: Turn,
+  { name, arguments: json, fault }: AskedCall,
+): { args: Record<string, unknown>; fault?: string } {
+  if (fault) return { args: {}, fault };
+  const written = JSON.parse(json);
+  try {
+    return { args: ctx.tools.registry.get(name)?.readArguments?.(written) ?? written };
+  } catch (error) {
+    return { args: written, fault: `Error: ${messageOf(error)}` };
+  }
 }
 
 /** A call's arguments as the log and the history keep them. */

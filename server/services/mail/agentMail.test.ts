@@ -105,7 +105,7 @@ test('an agent knows the mailbox before its first mail, and answers by either id
   const { draft: letter } = await use('mail_create_draft', { account_id, to, subject: 'Tea', text: 'Hi' });
   expect(letter).toMatchObject({ to: [{ address: 'li@example.org' }], mode: 'new' });
   expect(await call('mail_create_draft', { account_id, to, attachments: ['/offer.pdf'] })).toMatch(
-    /^Error creating mail draft: there is no attachments\. .* Only the user attaches files/,
+    /^Error: there is no attachments\. .* Only the user attaches files/,
   );
   expect(await call('mail_create_draft', { account_id: 'mine', to })).toContain(`${open} (open@example.com)`);
 

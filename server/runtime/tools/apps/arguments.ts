@@ -1,5 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { parseWritten } from '../../toolWire/index.ts';
+import { withFlags } from '../definition.ts';
 import { checkRight, type Writer } from '../files/rights.ts';
 import { resolveAllowed } from '../paths.ts';
 import { withWays } from '../workflow/steps.ts';
@@ -14,7 +16,7 @@ export function parseAppJson(args: Arguments, field: string): unknown {
   // Models send the value itself now and then.
   if (typeof value !== 'string') return value;
   try {
-    return JSON.parse(value);
+    return parseWritten(value);
   } catch (error) {
     throw new Error(`${field} must be valid JSON: ${(error as Error).message}`);
   }
@@ -49,7 +51,10 @@ const TEXT_FIELDS = {
 export function readAppFields(args: Arguments): Record<string, unknown> {
   const texts = Object.entries(TEXT_FIELDS).map(([name, member]) => [member, args[name]]);
   const values = Object.entries(JSON_FIELDS).map(([name, member]) => [member, parseAppJson(args, name)]);
-  return Object.fromEntries([...texts, ...values].filter(([, value]) => value !== undefined));
+  const fields = Object.fromEntries([...texts, ...values].filter(([, value]) => value !== undefined));
+  return Array.isArray(fields.inputs)
+    ? { ...fields, inputs: fields.inputs.map(withFlags('required')) }
+    : fields;
 }
 
 /** The whole app with these fields in place of its own. */

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
+import { parseWritten } from '../../toolWire/index.ts';
 import { apiCall } from '../apiCall.ts';
 import { openMiniApp, requireApp } from '../apps/requireApp.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
@@ -32,7 +33,7 @@ export const appBrowserTools: ToolFamily = () => ({
     }),
     execute: ({ app_id: appId, action_json: json }, { signal }) =>
       report('act', async () => {
-        const action = JSON.parse(textOf(json));
+        const action = parseWritten(textOf(json));
         return ask(requireApp(appId).id, { kind: 'act', action }, signal);
       }),
   },

@@ -2,6 +2,7 @@ import { IS_DESKTOP } from '../../../config.ts';
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import type { CallContext } from '../../session/types.ts';
+import { parseWritten } from '../../toolWire/index.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 
 const integer = (minimum: number, maximum?: number) => ({
@@ -120,7 +121,7 @@ function withoutEmptyFacts({ elements, ...page }: PageSnapshot<ListedElement>): 
 
 function parseAction(json: unknown): unknown {
   try {
-    return JSON.parse(textOf(json));
+    return parseWritten(textOf(json));
   } catch (error) {
     const message = `action_json must be valid JSON: ${(error as Error).message}`;
     throw Object.assign(new Error(message), { code: 'INVALID_ARGUMENT' });

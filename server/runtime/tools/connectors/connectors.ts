@@ -59,7 +59,10 @@ export const connectorTools: ToolFamily = ({ connectors, agentId }) => {
         },
       ),
       async execute({ id }) {
-        const statuses = id ? [await attempt(() => connectors.status(textOf(id)))] : connectors.list();
+        if (id && !Object.hasOwn(USAGE, textOf(id))) {
+          throw new ToolFailure(`Error: there is no connector "${id}": ${Object.keys(USAGE).join(', ')}.`);
+        }
+        const statuses = id ? [connectors.status(textOf(id))] : connectors.list();
         return JSON.stringify({ connectors: statuses.map(describe) }, null, 2);
       },
     },
@@ -101,14 +104,6 @@ function fail(error: Error & { stdout?: string; stderr?: string }): never {
   const { message, stdout = '', stderr = '' } = error;
   const parts = [`Command failed: ${message}`, section('stdout', stdout), section('stderr', stderr)];
   throw new ToolFailure(parts.filter(Boolean).join('\n'));
-}
-
-async function attempt<Result>(work: () => Result): Promise<Result> {
-  try {
-    return work();
-  } catch (error) {
-    return fail(error as Error);
-  }
 }
 
 const section = (name: string, output: string) => output.trim() && `[${name}]\n${output.trimEnd()}`;

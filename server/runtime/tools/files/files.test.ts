@@ -184,7 +184,7 @@ unixTest('text tools leave office files as they are, and say what works', async 
   const existing = write('contract.docx', contract);
   const link = join(folder, 'contract.txt');
   symlinkSync(existing, link);
-  const text = { content: 'Contract', old_string: 'PK', new_string: 'Contract' };
+  const text = { content: 'Contract' };
   const refusal = /^Error: Word, Excel, .* \(\.md, \.csv, \.html\), or run a script that/;
   for (const file_path of [
     existing,
@@ -197,7 +197,9 @@ unixTest('text tools leave office files as they are, and say what works', async 
       expect(await call(tool, { file_path, ...text }), `${tool} ${file_path}`).toMatch(refusal);
     }
   }
-  expect(await call('edit_file', { file_path: existing, ...text })).toMatch(refusal);
+  expect(await call('edit_file', { file_path: existing, old_string: 'PK', new_string: 'Contract' })).toMatch(
+    refusal,
+  );
   const save = (content: Buffer) =>
     call('write_file_safe', { file_path: existing, content: content.toString('base64'), encoding: 'base64' });
   expect(await save(Buffer.from('Contract'))).toMatch(refusal);
@@ -367,7 +369,8 @@ unixTest('a link leads to no system folder, and what is no regular file is left 
   execFileSync('mkfifo', [pipe]);
   expect(await call('read_file', { path: join(link, 'passwd') })).toContain('Access denied: system path');
   expect(await call('append_file', { path: ahead, content: 'x' })).toContain('Access denied: system path');
-  for (const name of ['read_file', 'append_file', 'write_file'])
+  expect(await call('read_file', { path: pipe })).toBe(`Error: Not a file: ${pipe}`);
+  for (const name of ['append_file', 'write_file'])
     expect(await call(name, { path: pipe, content: 'x' })).toBe(`Error: Not a file: ${pipe}`);
 });
 
@@ -384,20 +387,23 @@ unixTest.each([
   const link = join(folder, `link-${basename(name)}`);
   symlinkSync(path, link);
   for (const file_path of [path, link]) {
-    for (const tool of [
-      'read_file',
-      'write_file',
-      'write_file_safe',
-      'append_file',
-      'edit_file',
-      'run_script',
-    ]) {
-      const args = { file_path, content: 'x', old_string: 'secret', new_string: 'x' };
-      expect(await call(tool, args)).toContain('Access denied: settings and records of the workbench');
+    const content = 'x';
+    for (const [tool, args] of Object.entries({
+      read_file: {},
+      write_file: { content },
+      write_file_safe: { content },
+      append_file: { content },
+      edit_file: { old_string: 'secret', new_string: 'x' },
+      run_script: {},
+    })) {
+      expect(await call(tool, { file_path, ...args })).toContain(
+        'Access denied: settings and records of the workbench',
+      );
     }
   }
   const source_files_json = JSON.stringify([link]);
-  expect(await call('add_to_library', { library_id: 'any', source_files_json })).toContain('Access denied');
+  const library_id = /id: (.+)$/.exec(await call('create_library', { name }))![1];
+  expect(await call('add_to_library', { library_id, source_files_json })).toContain('Access denied');
   expect(readFileSync(path, 'utf8')).toBe('secret');
   rmSync(path);
 });

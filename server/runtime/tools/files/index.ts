@@ -1,12 +1,26 @@
-import { answer, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import {
+  answer,
+  FLAG,
+  isUsualWhenReplacing,
+  NUMBER,
+  parameters,
+  TEXT,
+  type ToolFamily,
+  textOf,
+} from '../definition.ts';
 import { PATH_RULE_NOTE, resolveAllowed } from '../paths.ts';
 import { editFile } from './edit.ts';
 import { listFolder } from './listFolder.ts';
 import { readPage } from './readPage.ts';
 import { appendText, decodeBase64, writeFile } from './write.ts';
 
-/** Some models call the path `path`, as most tools elsewhere do. */
-const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.file_path ?? args.path);
+const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.file_path);
+
+const REPLACING = {
+  ignores: isUsualWhenReplacing,
+  instead:
+    'The text is written as it is, in place of the whole file: edit_file changes a part of it, append_file adds to its end, and write_file_safe decodes base64.',
+};
 
 export const fileTools: ToolFamily = owner => ({
   read_file: {
@@ -28,7 +42,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   write_file: {
-    doesWithout: true,
+    ...REPLACING,
     description: `Write content to a text file (creates parent dirs if needed). For large content (>10KB) or content with many quotes/backslashes/newlines, use write_file_safe with encoding='base64' instead.${PATH_RULE_NOTE}`,
     parameters: parameters({ file_path: TEXT, content: TEXT }),
     execute: args =>
@@ -41,7 +55,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   write_file_safe: {
-    doesWithout: true,
+    ...REPLACING,
     gate: 'listed',
     description: `Write content to a text file with safer transport encoding. encoding='base64' avoids JSON escaping issues for large content or content with many quotes, backslashes, or newlines. This still OVERWRITES the whole file and creates NO backup; for a partial change, read first and use edit_file.${PATH_RULE_NOTE}`,
     parameters: parameters(
@@ -59,7 +73,6 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   append_file: {
-    doesWithout: true,
     gate: 'listed',
     description: `Append content to a text file (creates parent dirs if needed).${PATH_RULE_NOTE}`,
     parameters: parameters({ file_path: TEXT, content: TEXT }),
@@ -96,7 +109,6 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   list_directory: {
-    doesWithout: true,
     description: `List files and directories in a given path.${PATH_RULE_NOTE}`,
     parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
     execute: args =>

@@ -3,7 +3,8 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { LiveEventName, LiveEvents } from '../../../shared/records/liveEvents.ts';
 import { MAX_WAKES_PER_DAY } from '../../../shared/rules/limits.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
-import { ToolRefusal, textOf } from '../definition.ts';
+import { refuseUnknown, ToolRefusal, textOf } from '../definition.ts';
+import { anyJsonOf } from '../jsonArguments.ts';
 import type { AgentMail } from '../mail/types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -53,23 +54,23 @@ export function conditionOf(args: Arguments, mail: AgentMail): Record<string, un
 /** What would never happen is said now, not noticed in a week. */
 function refuseSilence(event: string, filters: Arguments, mail: AgentMail): void {
   const { accountId, tableId } = filters;
-  const others = Object.keys(filters).filter(name => !MAIL_FILTERS.includes(name));
-  if (event === 'mail_message_received' && others.length > 0) {
-    throw new ToolRefusal(
-      `new mail can't be filtered by ${others.join(', ')}, only by ${MAIL_FILTERS.join(', ')}. Leave that out, and say in the instruction which mails it is about, and to finish quietly with all others.`,
-    );
+  const names = Object.keys(filters);
+  if (event === 'mail_message_received') {
+    refuseUnknown(names, MAIL_FILTERS, {
+      whose: 'new mail has',
+      listed: 'It can be filtered by',
+      advice:
+        'Leave that out, and say in the instruction which mails it is about, and to finish quietly with all others.',
+    });
   }
   if (event === 'mail_message_received' && !mail.tellsNews(accountId ? String(accountId) : null)) {
     throw new ToolRefusal(
       `you would never hear of new mail: ${accountId ? `the mailbox ${accountId} is not open to agents, or doesn't exist` : 'no mailbox is open to agents'}. Ask the user to add it in Settings → Mail and to allow agents to read it there, and register the trigger afterwards.`,
     );
   }
-  const members: string[] | undefined = MEMBERS[event as LiveEventName];
-  const unknown = Object.keys(filters).filter(name => members && !members.includes(name));
-  if (unknown.length > 0 && !Object.values(filters).some(isRecord)) {
-    throw new ToolRefusal(
-      `${event} has no ${unknown.join(', ')}. It can be filtered by ${members?.join(', ')}.`,
-    );
+  const members = MEMBERS[event as LiveEventName];
+  if (members && !Object.values(filters).some(isRecord)) {
+    refuseUnknown(names, members, { whose: `${event} has`, listed: 'It can be filtered by' });
   }
   if (event === 'table_updated' && isTeamId('table', String(tableId))) {
     throw new ToolRefusal(
@@ -116,9 +117,8 @@ const isFilled = (value: unknown): boolean => Array.isArray(value) && value.leng
 const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
 
 function parsed(args: Arguments, name: string, example: string): unknown {
-  const json = textOf(args[name]);
   try {
-    return json && JSON.parse(json);
+    return anyJsonOf(args, name);
   } catch {
     throw new ToolRefusal(
       `${name} is not valid JSON. Expected an object string like ${example} — or omit it entirely.`,

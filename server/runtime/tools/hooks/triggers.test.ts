@@ -52,7 +52,7 @@ test.each<[object, object | string]>([
   [{ type: 'event', event: 'mail_message_received' }, 'no mailbox is open to agents'],
   [
     { type: 'event', event: 'mail_message_received', filters_json: '{"from":"li@example.org"}' },
-    "new mail can't be filtered by from, only by accountId",
+    'new mail has no from. It can be filtered by accountId',
   ],
   [
     { type: 'event', event: 'table_updated', filters_json: '{"tableId":"twin-1:table:orders"}' },

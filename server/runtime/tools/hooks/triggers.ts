@@ -110,6 +110,7 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           },
         },
       ),
+      instead: 'at comes once; interval_minutes, times, and days with times repeat.',
       execute: args =>
         answer('Error registering trigger', () => {
           const trigger = triggers.registerTrigger(agentId, {

@@ -158,7 +158,7 @@ test('says what it needs, and changes nothing', async () => {
     ['kb_write', { title: 'T' }, '缺少 content'],
     ['kb_write', { title: 'T', content: 'c', folder: '1/2/3/4/5/6' }, '非法文件夹路径: 1/2/3/4/5/6'],
     ['kb_write', { title: 'T', content: 'c', folder: id }, `非法文件夹路径: ${id}`],
-    ['kb_write', { doc_id: 'x', content: 'c' }, '文档不存在: x'],
+    ['kb_write', { doc_id: 'x', content: 'c' }, '文档不存在: x（用 kb_tree 查看现有文档）'],
     ['kb_edit', { doc_id: id, old_string: '', new_string: 'b' }, 'old_string 必须是非空字符串'],
     ['kb_edit', { doc_id: id, old_string: 'a', new_string: 'a' }, 'old_string 与 new_string 相同，无需修改'],
     ['kb_mkdir', { path: '/' }, '非法文件夹路径: /'],

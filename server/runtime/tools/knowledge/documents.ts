@@ -5,6 +5,7 @@ import type { CallContext, SessionEvent } from '../../session/types.ts';
 import {
   answer,
   FLAG,
+  isUsualWhenReplacing,
   NUMBER,
   parameters,
   TEXT,
@@ -28,8 +29,6 @@ const UNREAD =
   '文档未改动：你还没有读过它现在的内容，整篇替换会丢掉其中他人写的文字。现在的内容如下；请保留仍需要的部分，再次调用 kb_write 即会生效。';
 /** What that takes of a result. */
 const REFUSAL_TOKENS = 150;
-
-const SEE_TREE = '（用 kb_tree 查看现有文档）';
 
 /** The Markdown documents that agents share with the user. */
 export const documentTools: ToolFamily = ({ documents, agentId }) => ({
@@ -63,7 +62,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     execute: ({ doc_id, offset, limit }, call) =>
       answer('Error', () => {
         const id = documentId(doc_id);
-        existing(documents, id, SEE_TREE);
+        existing(documents, id);
         return readPage(documents, id, call, { offset, limit });
       }),
   },
@@ -84,6 +83,8 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         },
       },
     ),
+    ignores: isUsualWhenReplacing,
+    instead: 'mode "append" adds to the end of a document.',
     execute: ({ content, doc_id, title, folder, mode }, call) =>
       answer('Error', () => {
         if (content === undefined || content === null) throw new ToolRefusal('缺少 content');
@@ -114,7 +115,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     execute: ({ doc_id, old_string, new_string, replace_all }, { conversation }) =>
       answer('Error', async () => {
         const id = documentId(doc_id);
-        existing(documents, id, SEE_TREE);
+        existing(documents, id);
         if (typeof old_string !== 'string' || !old_string)
           throw new ToolRefusal('old_string 必须是非空字符串');
         if (new_string === undefined || new_string === null) throw new ToolRefusal('缺少 new_string');
@@ -185,7 +186,6 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
   },
 
   kb_search: {
-    doesWithout: true,
     description:
       'Search the knowledge base by meaning, not only by keywords. Answers document ids with matching snippets.',
     parameters: parameters({ query: TEXT }, { limit: { ...NUMBER, description: 'Default 5, at most 10' } }),
@@ -228,9 +228,9 @@ function readPage(
 
 const withoutCutMark = (text: string): string => text.replaceAll(CUT_MARK, '');
 
-function existing(documents: AgentDocuments, id: string, hint = ''): FoundDocument {
+function existing(documents: AgentDocuments, id: string): FoundDocument {
   const doc = documents.find(id);
-  if (!doc) throw new ToolRefusal(`文档不存在: ${id}${hint}`);
+  if (!doc) throw new ToolRefusal(`文档不存在: ${id}（用 kb_tree 查看现有文档）`);
   return doc;
 }
 

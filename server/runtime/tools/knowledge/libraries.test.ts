@@ -147,7 +147,7 @@ test('says what it needs, and changes nothing', async () => {
     [
       'update_library_schema',
       { library_id: '../x', schema_json_str: '{}' },
-      'Error updating schema: 非法 library_id: ../x',
+      'Error: Library ../x not found. Libraries: ',
     ],
     [
       'add_to_library',
@@ -176,12 +176,12 @@ test('says what it needs, and changes nothing', async () => {
       `Error: Not a file: ${files}`,
     ],
     ['list_library_entries', { library_id: 'Other' }, 'Error: Library Other not found. Libraries: '],
-    ['list_library_entries', { library_id: id, filters: {} }, 'Error: entries have no filters. '],
+    ['list_library_entries', { library_id: id, filters: { size: 1 } }, 'Error: entries have no size. '],
     ['get_library_entry', { library_id: id, entry_id: 'e' }, `Error: Entry e not found in library ${id}.`],
     ['delete_library_entry', { library_id: id, entry_id: 'e' }, 'Error: Entry e not found.'],
-    ['auto_index_library', { library_id: 'a/b' }, 'Error auto-indexing: 非法 library_id: a/b'],
+    ['auto_index_library', { library_id: 'a/b' }, 'Error: Library a/b not found. Libraries: '],
     ['auto_index_library', { library_id: id }, `Auto-index completed for library ${id}: 0 file(s) indexed.`],
-    ['update_library_index', { library_id: 'none' }, 'Error rebuilding index: 图谱原始目录不存在: '],
+    ['update_library_index', { library_id: 'none' }, 'Error: Library none not found. Libraries: '],
     ['resolve_library_reference', { reference: '[[library:a_b]]' }, 'Error: Invalid reference format.'],
     ['resolve_library_reference', { reference: '[[library:none]]' }, 'Error: Library none not found.'],
   ];

@@ -4,8 +4,17 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
 import { passageOf } from '../../../shared/rules/text/passage.ts';
-import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { isListOf, jsonOf } from '../jsonArguments.ts';
+import {
+  answer,
+  NUMBER,
+  parameters,
+  refuseUnknown,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
+import { anyJsonOf, isListOf, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
 import type { AgentLibraries } from './types.ts';
 
@@ -14,6 +23,7 @@ const QUERY_TYPE = { ...TEXT, enum: ['keyword', 'semantic', 'hybrid'] };
 const SCHEMA = { ...TEXT, description: 'The whole schema as JSON' };
 
 const MAX_ENTRIES = 200;
+const ENTRY_IDS = ' Use list_library_entries to find entry ids.';
 const FILTERS = ['source_path', 'content_summary', 'batch_id'];
 
 /** Collections of files, which agents know as data graphs. */
@@ -33,7 +43,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     execute: args =>
       answer('Error creating library', () => {
         const name = textOf(args.name);
-        const schema = jsonOf(args, 'schema_json_str', isAnything, 'JSON');
+        const schema = anyJsonOf(args, 'schema_json_str');
         const id = libraries.create({ name, description: textOf(args.description), schema });
         return `Library '${name}' created with id: ${id}`;
       }),
@@ -42,7 +52,8 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   get_library_schema: {
     description: "Read a data graph's schema.",
     parameters: parameters({ library_id: TEXT }),
-    execute: ({ library_id }) => libraries.readSchema(textOf(library_id)),
+    execute: ({ library_id }) =>
+      answer('Error reading schema', () => libraries.readSchema(existing(libraries, library_id))),
   },
 
   update_library_schema: {
@@ -50,8 +61,10 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     parameters: parameters({ library_id: TEXT, schema_json_str: SCHEMA }),
     execute: args =>
       answer('Error updating schema', () => {
-        const id = textOf(args.library_id);
-        libraries.changeSchema(id, JSON.parse(textOf(args.schema_json_str)));
+        const id = existing(libraries, args.library_id);
+        const schema = anyJsonOf(args, 'schema_json_str');
+        if (schema === undefined) throw new ToolRefusal('schema_json_str required: the whole schema as JSON');
+        libraries.changeSchema(id, schema);
         return `Library ${id} schema updated.`;
       }),
   },
@@ -68,8 +81,8 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     ),
     execute: args =>
       answer('Error adding to library', async () => {
-        const id = textOf(args.library_id);
-        const files = jsonOf(args, 'source_files_json', isAnything, 'JSON');
+        const id = existing(libraries, args.library_id);
+        const files = anyJsonOf(args, 'source_files_json');
         if (!isListOf(isText)(files) || files.length === 0) {
           throw new ToolRefusal('source_files_json must be a non-empty JSON array');
         }
@@ -101,14 +114,12 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         limit: NUMBER,
       },
     ),
+    alsoTakes: FILTERS,
     execute: args =>
       answer('Error listing library entries', () => {
         const { library_id, filters_json, limit: wanted, ...others } = args;
         const filters = { ...others, ...jsonOf(args, 'filters_json', isRecord, 'a JSON object') };
-        const unknown = Object.keys(filters).filter(name => !FILTERS.includes(name));
-        if (unknown.length > 0) {
-          throw new ToolRefusal(`entries have no ${unknown.join(', ')}. Filters: ${FILTERS.join(', ')}`);
-        }
+        refuseUnknown(Object.keys(filters), FILTERS, { whose: 'entries have', listed: 'Filters:' });
         const texts = Object.fromEntries(Object.entries(filters).map(([name, text]) => [name, textOf(text)]));
         const limit = Math.min(countOf(wanted, 50), MAX_ENTRIES);
         const entries = libraries.listEntries(existing(libraries, library_id), texts, limit + 1);
@@ -125,15 +136,16 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   get_library_entry: {
     description: 'Read one entry of a data graph by id.',
     parameters: parameters({ library_id: TEXT, entry_id: TEXT }),
-    execute({ library_id, entry_id }) {
-      const [library, id] = [textOf(library_id), textOf(entry_id)];
-      const entry = libraries.getEntry(library, id);
-      return entry ? asJson(entry) : `Error: Entry ${id} not found in library ${library}.`;
-    },
+    execute: ({ library_id, entry_id }) =>
+      answer('Error reading entry', () => {
+        const [library, id] = [existing(libraries, library_id), textOf(entry_id)];
+        const entry = libraries.getEntry(library, id);
+        if (!entry) throw new ToolRefusal(`Entry ${id} not found in library ${library}.${ENTRY_IDS}`);
+        return asJson(entry);
+      }),
   },
 
   search_library: {
-    doesWithout: true,
     description: 'Search one data graph by keyword, by meaning, or both (hybrid, the default).',
     parameters: parameters({ library_id: TEXT, query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
     async execute({ library_id, query, query_type, limit }) {
@@ -155,7 +167,6 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 
   search_libraries: {
-    doesWithout: true,
     description:
       'Search all data graphs at once, in the same way. Read a hit with get_library_entry, its file with read_file.',
     parameters: parameters({ query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
@@ -183,7 +194,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     parameters: parameters({ library_id: TEXT }),
     execute: ({ library_id }) =>
       answer('Error rebuilding index', async () => {
-        const id = textOf(library_id);
+        const id = existing(libraries, library_id);
         const run = await libraries.rebuildIndex(id);
         return `Library ${id} index rebuilt: ${run.indexed} file(s) re-embedded.${unread(run)}`;
       }),
@@ -193,12 +204,13 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     description:
       'Delete one entry of a data graph. Its raw file stays, and is indexed again only once it was added again.',
     parameters: parameters({ library_id: TEXT, entry_id: TEXT }),
-    async execute({ library_id, entry_id }) {
-      const [library, id] = [textOf(library_id), textOf(entry_id)];
-      if (!libraries.getEntry(library, id)) return `Error: Entry ${id} not found.`;
-      await libraries.deleteEntry(library, id);
-      return `Entry ${id} deleted from library ${library}.`;
-    },
+    execute: ({ library_id, entry_id }) =>
+      answer('Error deleting entry', async () => {
+        const [library, id] = [existing(libraries, library_id), textOf(entry_id)];
+        if (!libraries.getEntry(library, id)) throw new ToolRefusal(`Entry ${id} not found.${ENTRY_IDS}`);
+        await libraries.deleteEntry(library, id);
+        return `Entry ${id} deleted from library ${library}.`;
+      }),
   },
 
   resolve_library_reference: {
@@ -207,23 +219,25 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     parameters: parameters({
       reference: { ...TEXT, description: '完整引用串，如 [[library:xxx|query:关键词]]' },
     }),
-    async execute({ reference }) {
-      const [found, id, query] = REFERENCE.exec(textOf(reference)) ?? [];
-      if (!found) {
-        return 'Error: Invalid reference format. Use [[library:<id>]] or [[library:<id>|query:<term>]]';
-      }
-      const library = libraries.list().find(candidate => candidate.id === id);
-      if (!library) return `Error: Library ${id} not found.`;
-      const { name, description } = library;
-      if (!query) return asJson({ id, name, description });
-      const entries = await libraries.search(library.id, query, 'hybrid', 5);
-      if (entries.length === 0) return `No entries matching '${query}' in ${name}.`;
-      return entries
-        .map(({ content_summary, match_text }, index) => {
-          return `${index + 1}. ${passageOf(match_text || (content_summary ?? ''), query, 300)}`;
-        })
-        .join('\n');
-    },
+    execute: ({ reference }) =>
+      answer('Error resolving reference', async () => {
+        const [found, given, query] = REFERENCE.exec(textOf(reference)) ?? [];
+        if (!found) {
+          throw new ToolRefusal(
+            'Invalid reference format. Use [[library:<id>]] or [[library:<id>|query:<term>]]',
+          );
+        }
+        const id = existing(libraries, given);
+        const { name, description } = libraries.list().find(library => library.id === id)!;
+        if (!query) return asJson({ id, name, description });
+        const entries = await libraries.search(id, query, 'hybrid', 5);
+        if (entries.length === 0) return `No entries matching '${query}' in ${name}.`;
+        return entries
+          .map(({ content_summary, match_text }, index) => {
+            return `${index + 1}. ${passageOf(match_text || (content_summary ?? ''), query, 300)}`;
+          })
+          .join('\n');
+      }),
   },
 
   auto_index_library: {
@@ -232,7 +246,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     parameters: parameters({ library_id: TEXT }),
     execute: ({ library_id }) =>
       answer('Error auto-indexing', async () => {
-        const id = textOf(library_id);
+        const id = existing(libraries, library_id);
         const run = await libraries.autoIndex(id);
         const skipped = run.skipped === undefined ? '' : `, ${run.skipped} unchanged skipped`;
         return `Auto-index completed for library ${id}: ${run.indexed} file(s) indexed${skipped}.${unread(run)}`;
@@ -251,7 +265,6 @@ function existing(libraries: AgentLibraries, library_id: unknown): string {
   throw new ToolRefusal(`Library ${id} not found. Libraries: ${known}`);
 }
 
-const isAnything = (_value: unknown): _value is unknown => true;
 const asJson = (value: object): string => JSON.stringify(value, null, 2);
 const beginning = (text: string | null, length: number): string => (text ?? '').slice(0, length);
 /** What the user calls it. */

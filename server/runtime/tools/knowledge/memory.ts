@@ -4,7 +4,6 @@ export const memoryTools: ToolFamily = ({ agentId, agent, memory }): Record<stri
   if (!agent || agent.memory === false) return {};
   return {
     search_memory: {
-      doesWithout: true,
       description:
         'Search your semantic memory for relevant past conversations. Use this when you need to recall something from previous chats.',
       parameters: parameters(

@@ -1,6 +1,6 @@
 import type { MailDraftInput } from '../../../shared/records/mail.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
-import { NUMBER, parameters, refuseUnknown, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 
 const TEXTS = { type: 'array', items: TEXT };
 
@@ -49,6 +49,7 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
         limit: { ...NUMBER, description: 'Up to 50, default 20' },
       },
     ),
+    instead: 'Senders, dates and marks belong into query, as in: from:ann after:2027-01-31 is:unread',
     execute: ({ query, account_id, folder_id, cursor, limit }) =>
       attempt('searching mail', async () => ({
         notice: UNTRUSTED,
@@ -96,6 +97,7 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
     description:
       'Create or update a local draft in an authorised account. This does not send: when the user or a workflow explicitly asks for delivery, pass the returned draft id to mail_send_draft. reply and replyAll with message_id take recipients from that message, and quote it where text is left out; a forwarded message always goes out below text by itself.',
     parameters: DRAFT,
+    instead: 'Only the user attaches files of this computer, in the draft.',
     execute: args =>
       attempt('creating mail draft', () => ({ draft: mail.saveDraft(readDraft(args)), sent: false })),
   },
@@ -121,7 +123,6 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
 
 /** What the model leaves out stays open: the draft, or the answered message, fills it in. */
 function readDraft(args: Record<string, unknown>): MailDraftInput {
-  refuseUnknown(args, DRAFT, ' Only the user attaches files of this computer, in the draft.');
   const text = (name: string) => (args[name] ? textOf(args[name]) : undefined);
   const { mode, to, cc, bcc } = args as MailDraftInput;
   const attachmentIds = args.attachment_ids;

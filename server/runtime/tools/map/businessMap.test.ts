@@ -67,11 +67,19 @@ test('an agent builds a small business, and works in it', async () => {
     values_json: { [title]: 'Cats', [state]: 'new' },
   });
   const fieldsById = `Its fields by id: ${title} (Title), ${state} (State: new | writing | done)`;
-  for (const [tool, values_json, fault] of [
-    ['add_table_row', { Title: 'Cats' }, 'adding row: unknown field: Title'],
-    ['update_table_row', { [state]: 'ready' }, 'updating row: field "State" value not in options: ready'],
+  for (const [tool, args, fault] of [
+    [
+      'add_table_row',
+      { table_id: tableId, values_json: { Title: 'Cats' } },
+      'adding row: unknown field: Title',
+    ],
+    [
+      'update_table_row',
+      { row_id: row, values_json: { [state]: 'ready' } },
+      'updating row: field "State" value not in options: ready',
+    ],
   ] as const) {
-    const wrong = await call(tool, { table_id: tableId, row_id: row, values_json });
+    const wrong = await call(tool, args);
     expect(wrong).toBe(`Error ${fault}. ${fieldsById}`);
   }
   expect(await call('list_table_rows', { table_id: tableId, filters_json: { [state]: 'New' } })).toBe(
@@ -148,7 +156,7 @@ test.each<[string, object, string]>([
   ],
   ['claim_table_rows', { table_id: 't:table:k' }, 'Error: Team table execution requires'],
   ['add_table_row', { table_id: 't', values_json: '{}' }, 'Error adding row: table not found: t'],
-  ['add_table_row', { table_id: 't', values: '{}' }, 'Error: values_json required: a JSON object'],
+  ['add_table_row', { table_id: 't' }, 'Error: values_json required: a JSON object'],
   [
     'update_table_field',
     { field_id: 'f', type: 'number' },

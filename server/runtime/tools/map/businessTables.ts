@@ -8,16 +8,18 @@ import {
   attempt,
   FLAG,
   parameters,
-  refuseUnknown,
   TEXT,
   type ToolFamily,
   ToolRefusal,
   textOf,
+  withFlags,
+  yesOrNo,
 } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { show, wiringErrors } from './answers.ts';
+import { requireNode } from './businessMap.ts';
 import { describeLostStates } from './lostStates.ts';
-import { tableRowTools } from './tableRows.ts';
+import { tableIn, tableRowTools } from './tableRows.ts';
 import type { TableService } from './types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -30,7 +32,7 @@ const OPTIONS = {
 const FIELD_CHANGE = parameters({ field_id: TEXT }, { name: TEXT, options_json: OPTIONS, required: FLAG });
 
 /** The tables in which a business keeps what it works on; agents and the user share them. */
-export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
+export const businessTableTools: ToolFamily = ({ agentId, tables, map }) => {
   const actor = `agent:${agentId}`;
   return {
     list_node_tables: {
@@ -38,7 +40,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       parameters: parameters({ node_id: TEXT }),
       execute: ({ node_id }) =>
         attempt('Error listing tables', () => {
-          const found = tables.listTables(textOf(node_id));
+          const nodeId = textOf(node_id);
+          const found = tables.listTables(nodeId);
+          if (!map.nodeContext(nodeId)) requireNode(nodeId);
           return found.length > 0 ? show(found.map(describeTable)) : 'No tables on this node.';
         }),
     },
@@ -84,7 +88,6 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       parameters: FIELD_CHANGE,
       execute: args =>
         attempt('Error updating table field', () => {
-          refuseUnknown(args, FIELD_CHANGE);
           const field = existingField(args);
           const { name, required } = args;
           // One that is only named stays as it is, with what it means and where it leads.
@@ -148,11 +151,21 @@ const describeTable = ({ id, name, row_count, fields }: BusinessTable) => ({
  */
 function specOf({ name, type, options, ref_table_id, refTableId = ref_table_id, required }: Arguments) {
   const meant = options ? 'select' : refTableId ? 'relation' : undefined;
-  return { name, type: type || meant, options, refTableId, required };
+  return {
+    name,
+    type: type || meant,
+    options: Array.isArray(options) ? options.map(withOptionFlags) : options,
+    refTableId,
+    required: yesOrNo(required),
+  };
 }
 
+const withOptionFlags = withFlags('branch', 'terminal');
+
 const optionsOf = (args: Arguments) =>
-  jsonOf(args, 'options_json', (value): value is unknown[] => Array.isArray(value), 'a JSON array');
+  jsonOf(args, 'options_json', (value): value is unknown[] => Array.isArray(value), 'a JSON array')?.map(
+    withOptionFlags,
+  );
 
 function refuseTeam(kind: 'node' | 'table' | 'field', id: string): void {
   if (!isTeamId(kind, id)) return;
@@ -162,8 +175,7 @@ function refuseTeam(kind: 'node' | 'table' | 'field', id: string): void {
 function existingTable({ getTable }: TableService, { table_id }: Arguments): string {
   const id = textOf(table_id);
   refuseTeam('table', id);
-  if (!getTable(id)) throw new ToolRefusal(`Table ${id} not found.`);
-  return id;
+  return tableIn(getTable, id).id;
 }
 
 function existingField({ field_id }: Arguments): TableField {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { TableRow } from '../../../shared/records/tables.ts';
+import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import type { TurnMeta } from '../../session/types.ts';
 import { attempt, type BuiltinTool, NUMBER, parameters, TEXT, ToolRefusal, textOf } from '../definition.ts';
@@ -41,8 +41,8 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         attempt('Error listing rows', async () => {
           const filters = valuesOf(args, 'filters_json');
           const [limit, offset] = [numberOf(args.limit, DEFAULT_LIMIT), numberOf(args.offset, 0)];
-          const id = textOf(args.table_id);
-          const table = tables.getTable(id);
+          const table = tableIn(tables.getTable, args.table_id);
+          const { id } = table;
           const rows = await namingFields(table, () => tables.listRows(id, { filters, limit, offset }));
           if (rows.length === 0) return `No rows found.${describeUnknownStates(table, filters)}`;
           const workers = tables.workersOf(rows.map(({ id }) => id));
@@ -157,7 +157,8 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
     get_table_aggregate: {
       description: 'Count the rows of a table, in total and by state.',
       parameters: parameters({ table_id: TEXT }),
-      execute: ({ table_id }) => attempt('Error aggregating', () => show(tables.aggregate(textOf(table_id)))),
+      execute: ({ table_id }) =>
+        attempt('Error aggregating', () => show(tables.aggregate(tableIn(tables.getTable, table_id).id))),
     },
 
     run_table_rows: {
@@ -182,6 +183,13 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         }),
     },
   };
+}
+
+/** Where there is no such table, "no rows" would be taken for an answer. */
+export function tableIn(getTable: TableService['getTable'], table_id: unknown): BusinessTable {
+  const table = getTable(textOf(table_id));
+  if (!table) throw new ToolRefusal(`Table ${textOf(table_id)} not found.`);
+  return table;
 }
 
 /** A sub-agent works in the turn of the one who has called it. */

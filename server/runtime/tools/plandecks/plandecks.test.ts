@@ -2,9 +2,13 @@ import { beforeAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
+import { writeAgentMd } from '../../../storage/personas/index.ts';
 import { getPlandeck } from '../../../storage/plandecks/index.ts';
 
-beforeAll(() => initDb());
+beforeAll(() => {
+  initDb();
+  writeAgentMd({ id: 'agent-007', name: 'Bond', backstory: '', experience: '' });
+});
 
 const { call } = agentTools({ tools: ['read_skill'] });
 const events: unknown[] = [];
@@ -47,7 +51,7 @@ test.each([
     { id: 'PD-001', conventions_json: '{"output": ["short"]}' },
     'conventions_json must be',
   ],
-  ['update_plandeck', { id: 'PD-001', workflow: '[]' }, 'Error: there is no workflow. Arguments: id, name, '],
+  ['update_plandeck', { id: 'PD-001', steps: '[]' }, 'Error: there is no steps. Arguments: id, name, '],
   ['update_plandeck', { id: 'PD-001', resources_json: '[' }, 'Error updating Plandeck: resources_json: '],
   ['list_agent_plandecks', { plandeck_id: 'PD-009' }, 'Error: Plandeck not found: PD-009'],
   ['list_agent_plandecks', { plandeck_id: '../x' }, 'Error listing Plandecks: Invalid ID: path traversal'],

@@ -8,16 +8,9 @@ import type {
   PlandeckStep,
 } from '../../../shared/records/plandecks.ts';
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
+import { readAgentMd } from '../../../storage/personas/index.ts';
 import { createPlandeck, getPlandeck, listPlandecks } from '../../../storage/plandecks/index.ts';
-import {
-  answer,
-  parameters,
-  refuseUnknown,
-  TEXT,
-  type ToolFamily,
-  ToolRefusal,
-  textOf,
-} from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 
 type Arguments = Record<string, unknown>;
@@ -62,71 +55,77 @@ const CARD_CHANGE = parameters(
 );
 
 /** Execution templates, for every agent. */
-export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => ({
-  list_agent_plandecks: {
-    description:
-      'List Plandecks (execution cards) as a light list of id, name and description. plandeck_id reads one complete card with its workflow, conventions and resources instead; the list stays compact to protect your context. agent_id filters the list.',
-    parameters: parameters({}, { agent_id: TEXT, plandeck_id: TEXT }),
-    execute: ({ agent_id, plandeck_id }) =>
-      answer('Error listing Plandecks', () => {
-        if (plandeck_id) {
-          const card = getPlandeck(textOf(plandeck_id));
-          if (!card) throw new ToolRefusal(`Plandeck not found: ${textOf(plandeck_id)}`);
-          return JSON.stringify(card, null, 2);
-        }
-        const cards = listPlandecks().filter(({ agent }) => !agent_id || isSameAgent(agent, agent_id));
-        if (cards.length === 0) {
-          return agent_id ? `No Plandecks found for agent ${textOf(agent_id)}.` : 'No Plandecks found.';
-        }
-        return cards
-          .map(({ id, name, description }) => `- ${id}: ${name}（${description || '无描述'}）`)
-          .join('\n');
-      }),
-  },
+export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => {
+  const agentOf = (given: unknown): string => {
+    const id = bare(given);
+    if (id !== agentId && readAgentMd(id) === null) throw new ToolRefusal(`agent not found: ${id}`);
+    return id;
+  };
+  return {
+    list_agent_plandecks: {
+      description:
+        'List Plandecks (execution cards) as a light list of id, name and description. plandeck_id reads one complete card with its workflow, conventions and resources instead; the list stays compact to protect your context. agent_id filters the list.',
+      parameters: parameters({}, { agent_id: TEXT, plandeck_id: TEXT }),
+      execute: ({ agent_id, plandeck_id }) =>
+        answer('Error listing Plandecks', () => {
+          if (plandeck_id) {
+            const card = getPlandeck(textOf(plandeck_id));
+            if (!card) throw new ToolRefusal(`Plandeck not found: ${textOf(plandeck_id)}`);
+            return JSON.stringify(card, null, 2);
+          }
+          const cards = listPlandecks().filter(({ agent }) => !agent_id || isSameAgent(agent, agent_id));
+          if (cards.length === 0 && agent_id) agentOf(agent_id);
+          if (cards.length === 0) {
+            return agent_id ? `No Plandecks found for agent ${textOf(agent_id)}.` : 'No Plandecks found.';
+          }
+          return cards
+            .map(({ id, name, description }) => `- ${id}: ${name}（${description || '无描述'}）`)
+            .join('\n');
+        }),
+    },
 
-  create_plandeck: {
-    description: 'Create a new Plandeck (execution card template).',
-    parameters: NEW_CARD,
-    execute: args =>
-      answer('Error creating Plandeck', () => {
-        refuseUnknown(args, NEW_CARD);
-        const { id, name } = createPlandeck({
-          id: textOf(args.id),
-          name: textOf(args.name),
-          description: textOf(args.description),
-          agent: bare(args.agent || agentId),
-          category: textOf(args.category) || 'general',
-          tags: args.tags ? piecesOf(args.tags) : [],
-          workflow: [],
-          ...contentOf(args),
-        });
-        broadcast('plandeck_created', { id, name });
-        return `Plandeck '${id}' created successfully.`;
-      }),
-  },
+    create_plandeck: {
+      description: 'Create a new Plandeck (execution card template).',
+      parameters: NEW_CARD,
+      execute: args =>
+        answer('Error creating Plandeck', () => {
+          const { id, name } = createPlandeck({
+            id: textOf(args.id),
+            name: textOf(args.name),
+            description: textOf(args.description),
+            agent: args.agent ? agentOf(args.agent) : agentId,
+            category: textOf(args.category) || 'general',
+            tags: args.tags ? piecesOf(args.tags) : [],
+            workflow: [],
+            ...contentOf(args),
+          });
+          broadcast('plandeck_created', { id, name });
+          return `Plandeck '${id}' created successfully.`;
+        }),
+    },
 
-  update_plandeck: {
-    description:
-      'Update an existing Plandeck by id. Read the full card first with list_agent_plandecks and plandeck_id: workflow_json, conventions_json and resources_json replace those whole fields, not single entries. Read the card back afterwards.',
-    parameters: CARD_CHANGE,
-    execute: args =>
-      answer('Error updating Plandeck', () => {
-        refuseUnknown(args, CARD_CHANGE);
-        const { id, name, description, agent, category, tags } = args;
-        const isGiven = (value: unknown) => value !== undefined && value !== null;
-        updatePlandeck(textOf(id), {
-          ...(isGiven(name) && { name: textOf(name) }),
-          ...(isGiven(description) && { description: textOf(description) }),
-          ...(isGiven(category) && { category: textOf(category) }),
-          ...(isGiven(agent) && { agent: bare(agent) }),
-          ...(isGiven(tags) && { tags: piecesOf(tags).filter(Boolean) }),
-          ...contentOf(args),
-        });
-        broadcast('plandeck_updated', { id: textOf(id), ...(isGiven(name) && { name: textOf(name) }) });
-        return `Plandeck '${textOf(id)}' updated successfully.`;
-      }),
-  },
-});
+    update_plandeck: {
+      description:
+        'Update an existing Plandeck by id. Read the full card first with list_agent_plandecks and plandeck_id: workflow_json, conventions_json and resources_json replace those whole fields, not single entries. Read the card back afterwards.',
+      parameters: CARD_CHANGE,
+      execute: args =>
+        answer('Error updating Plandeck', () => {
+          const { id, name, description, agent, category, tags } = args;
+          const isGiven = (value: unknown) => value !== undefined && value !== null;
+          updatePlandeck(textOf(id), {
+            ...(isGiven(name) && { name: textOf(name) }),
+            ...(isGiven(description) && { description: textOf(description) }),
+            ...(isGiven(category) && { category: textOf(category) }),
+            ...(isGiven(agent) && { agent: agentOf(agent) }),
+            ...(isGiven(tags) && { tags: piecesOf(tags).filter(Boolean) }),
+            ...contentOf(args),
+          });
+          broadcast('plandeck_updated', { id: textOf(id), ...(isGiven(name) && { name: textOf(name) }) });
+          return `Plandeck '${textOf(id)}' updated successfully.`;
+        }),
+    },
+  };
+};
 
 /** The fields of a card that are given as JSON. */
 function contentOf(args: Arguments): Partial<Plandeck> {

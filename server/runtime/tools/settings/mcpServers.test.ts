@@ -12,7 +12,10 @@ const { call } = agentTools();
 const local = { id: 'mcp-1', name: 'Local', transport: 'stdio', command: 'serve' };
 const remote = { id: 'mcp-2', name: 'Remote', url: 'https://mcp.test/sse' };
 
-beforeAll(() => initDb());
+beforeAll(() => {
+  initDb();
+  for (const id of ['a1', 'a2']) writeAgentMd({ id, name: id, backstory: '', experience: '' });
+});
 beforeEach(() => saveRuntime({ crews: [], mcpServers: [local, remote] }));
 
 test('an agent adds a server and switches it off, and the rest of the settings stays', async () => {

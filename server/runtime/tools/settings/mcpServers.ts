@@ -8,7 +8,18 @@ import { bare } from '../../../shared/rules/agentId.ts';
 import { agentIds, parseAgentMd } from '../../../storage/personas/index.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { invalidateCache, isAllowed, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
-import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import { parseWritten } from '../../toolWire/index.ts';
+import {
+  answer,
+  parameters,
+  refuseUnknown,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+  withFlags,
+  yesOrNo,
+} from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
@@ -57,10 +68,7 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
           cwd: textOf(args.cwd),
           headers: jsonOf(args, 'headers_json', isTextRecord, 'a JSON object of texts') ?? {},
           enabled: true,
-          allowedAgents: textOf(args.allowed_agents)
-            .split(',')
-            .filter(id => id.trim())
-            .map(idOfAgent),
+          allowedAgents: agentsIn(args.allowed_agents),
         };
         refuseProgram(agent, server);
         saveRuntime({ ...config, mcpServers: [...servers, server] });
@@ -83,7 +91,9 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
     }),
     execute: args =>
       answer('Error updating MCP server', async () => {
-        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
+        const written = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE);
+        if (!written) throw new ToolRefusal(`updates_json is missing. It is ${SERVER_CHANGE}`);
+        const updates = withFlags('enabled')(written) as typeof written;
         await refuseOwnAddress(updates.url);
         const name = textOf(args.name);
         const config = loadRuntime();
@@ -91,7 +101,10 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
         const stored = servers.find(server => server.name === name);
         if (!stored) throw new ToolRefusal(`MCP server '${name}' not found.`);
         refusePermission(agentId, stored, updates);
-        refuseUnknown(updates);
+        refuseUnknown(Object.keys(updates), Object.keys(FIELDS), {
+          whose: 'an MCP server has',
+          listed: 'Its fields:',
+        });
         refuseTaken(servers, stored, updates);
         const server = withChanges(stored, updates);
         refuseProgram(agent, stored, server);
@@ -123,12 +136,21 @@ function withChanges(stored: McpServerEntry, updates: Partial<McpServerEntry>): 
   };
 }
 
+/** They stand in a text, or in a list as in an update. */
+function agentsIn(given: unknown): string[] {
+  const listed = typeof given === 'string' && /^\s*\[/.test(given) ? parseWritten(given) : given;
+  const names = Array.isArray(listed) ? listed.map(textOf) : textOf(listed).split(',');
+  return names.filter(name => name.trim()).map(idOfAgent);
+}
+
 /** Agents know each other by their names, too. */
 function idOfAgent(given: string): string {
   const reference = given.trim();
   const ids = agentIds();
   if (ids.includes(bare(reference))) return reference;
-  return ids.find(id => parseAgentMd(id)?.name === reference) ?? reference;
+  const named = ids.find(id => parseAgentMd(id)?.name === reference);
+  if (named) return named;
+  throw new ToolRefusal(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
 }
 
 const hasHeaders = ({ headers }: McpServerEntry): boolean => Object.keys(headers ?? {}).length > 0;
@@ -176,14 +198,6 @@ function refusePermission(agentId: string, stored: McpServerEntry, updates: Part
   }
 }
 
-function refuseUnknown(updates: object): void {
-  const unknown = Object.keys(updates).filter(name => !Object.hasOwn(FIELDS, name));
-  if (unknown.length === 0) return;
-  throw new ToolRefusal(
-    `an MCP server has no ${unknown.join(', ')}. Its fields: ${Object.keys(FIELDS).join(', ')}.`,
-  );
-}
-
 const SERVER_CHANGE = `a JSON object with texts in name, transport (${TRANSPORTS.join(', ')}), url, command and cwd, objects of texts in env and headers, arrays of texts in args and allowedAgents, and a boolean in enabled`;
 
 const FIELDS: { [Field in keyof McpServerEntry]: (value: unknown) => boolean } = {
@@ -197,7 +211,7 @@ const FIELDS: { [Field in keyof McpServerEntry]: (value: unknown) => boolean } =
   headers: isTextRecord,
   args: isListOf(isText),
   allowedAgents: isListOf(isText),
-  enabled: value => typeof value === 'boolean',
+  enabled: value => typeof yesOrNo(value) === 'boolean',
 };
 
 const isServerChange = (value: unknown): value is Partial<McpServerEntry> =>

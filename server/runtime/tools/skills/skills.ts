@@ -2,7 +2,15 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { SKILLS_DIR } from '../../../config.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
-import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import {
+  answer,
+  isUsualWhenReplacing,
+  parameters,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
 
 /** Where the scripts and templates are of which a skill speaks. */
 const FOLDER_NOTE = `Skills and what belongs to them are in ${SKILLS_DIR}.`;
@@ -22,7 +30,7 @@ export const skillTools: ToolFamily = () => ({
   },
 
   write_skill: {
-    doesWithout: true,
+    ignores: isUsualWhenReplacing,
     gate: 'listed',
     description:
       'Create or overwrite a flat project skill .md file. Folder-style skills are not supported here; use normal file tools on their actual SKILL.md path.',

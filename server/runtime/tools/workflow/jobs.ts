@@ -1,5 +1,6 @@
 import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { anyJsonOf } from '../jsonArguments.ts';
 import { JOB_CHANGES, readJobChanges } from './jobChanges.ts';
 import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
 
@@ -28,7 +29,7 @@ export const jobTools: ToolFamily = () => ({
     parameters: parameters({ job_id: TEXT }),
     execute: ({ job_id }) =>
       answer('Failed to get job steps', async () =>
-        JSON.stringify(await apiCall('GET', stepsPath(job_id)), null, 2),
+        JSON.stringify({ steps: await stepsOf(job_id) }, null, 2),
       ),
   },
 
@@ -41,16 +42,17 @@ export const jobTools: ToolFamily = () => ({
         description: `${STEPS} 执行 Plandeck 的步骤必须用 stepType=plandeck 并给出 plandeckId`,
       },
     }),
-    execute: ({ source_job_id, user_input, steps_json }, { toolMeta }) =>
+    alsoTakes: ['source_job_id'],
+    execute: (args, { toolMeta }) =>
       answer('Failed to create job', async () => {
-        if (source_job_id) {
+        if (args.source_job_id) {
           throw new Error('source_job_id starts an existing Job; use run_job instead.');
         }
-        const planned = parseJson(steps_json, '[]');
+        const planned = anyJsonOf(args, 'steps_json') ?? [];
         const steps = Array.isArray(planned) ? await readSteps(planned) : planned;
         const { jobId, stepsCount } = await apiCall('POST', '/api/crewai/jobs/auto', {
           crewId: toolMeta?.crewId ?? '',
-          userInput: textOf(user_input),
+          userInput: textOf(args.user_input),
           steps,
           autoStart: false,
         });
@@ -61,10 +63,11 @@ export const jobTools: ToolFamily = () => ({
   update_job: {
     description: 'Update a job by ID (title, description, etc.). updates_json is a JSON object string.',
     parameters: parameters({ job_id: TEXT, updates_json: { ...TEXT, description: JOB_CHANGES } }),
-    execute: ({ job_id, updates_json }) =>
+    execute: args =>
       answer('Failed to update job', async () => {
-        await apiCall('PATCH', jobPath(job_id), await readJobChanges(parseJson(updates_json, '{}')));
-        return `Job ${job_id} updated.`;
+        const changes = await readJobChanges(anyJsonOf(args, 'updates_json'));
+        await apiCall('PATCH', jobPath(args.job_id), changes);
+        return `Job ${args.job_id} updated.`;
       }),
   },
 
@@ -105,12 +108,15 @@ export const jobTools: ToolFamily = () => ({
         description: `${STEPS} Keep the id of every existing step that stays, and all its other fields: what is left out is cleared.`,
       },
     }),
-    execute: ({ job_id, steps_json }) =>
+    execute: args =>
       answer('Failed to update job steps', async () => {
-        const steps = parseJson(steps_json, '[]');
+        const steps = anyJsonOf(args, 'steps_json');
+        if (steps === undefined) {
+          throw new Error('steps_json is missing, so the steps stay as they are; [] deletes them all');
+        }
         if (!Array.isArray(steps)) throw new Error('steps must be a JSON array');
-        await replaceSteps(job_id, await readSteps(steps));
-        return `Job ${job_id} workflow updated successfully.`;
+        await replaceSteps(args.job_id, await readSteps(steps));
+        return `Job ${args.job_id} workflow updated successfully.`;
       }),
   },
 });
@@ -120,7 +126,7 @@ jobTools.isNeeded = ({ jobId }) => Boolean(jobId);
 /** What is left out goes last: until then a failure loses nothing. */
 async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
   const path = stepsPath(jobId);
-  const current = listIn(await apiCall('GET', path), 'steps');
+  const current = await stepsOf(jobId);
   for (const [stepOrder, step] of steps.entries()) {
     const known = current.find(({ id }) => id === step.id);
     const transitions =
@@ -150,7 +156,13 @@ function stepPayload(
   };
 }
 
-const parseJson = (value: unknown, empty: string): unknown => JSON.parse(textOf(value) || empty);
+async function stepsOf(jobId: unknown): Promise<Item[]> {
+  const steps = listIn(await apiCall('GET', stepsPath(jobId)), 'steps');
+  // Where there is no such job, it would seem to have none.
+  const jobs = steps.length > 0 ? [] : listIn(await apiCall('GET', '/api/crewai/jobs'), 'jobs');
+  if (steps.length > 0 || jobs.some(({ id }) => id === textOf(jobId))) return steps;
+  throw new Error(`Job not found: ${jobId}`);
+}
 
 const jobPath = (jobId: unknown): string => `/api/crewai/jobs/${encodeURIComponent(String(jobId))}`;
 const stepsPath = (jobId: unknown): string => `${jobPath(jobId)}/steps`;

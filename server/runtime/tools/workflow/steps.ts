@@ -11,14 +11,19 @@ const KINDS = ['task', 'plandeck', 'review'];
 
 /** Steps as models describe them, in one form. A job would fail at a step whose agent or card doesn't exist. */
 export async function readSteps(planned: unknown[]): Promise<Item[]> {
-  const steps = planned.map(step => (isRecord(step) ? step : {}));
+  const steps = planned.map(step => withAgent(isRecord(step) ? step : {}));
   const idOf = await agentFinder();
-  return steps.map(({ agent, agentId = agent, transitions, ...written }) => {
+  return steps.map(({ agentId, transitions, ...written }) => {
     const step = withKind(written);
     const id = idOf(agentId);
     if (step.plandeckId) expectCard(textOf(step.plandeckId));
     return { ...step, agentId: id, transitions: nameByPosition(transitions, steps) };
   });
+}
+
+/** Models name who does a step in three ways. */
+function withAgent({ agent, agent_id = agent, agentId = agent_id, ...step }: Item): Item {
+  return { ...step, ...(agentId !== undefined && { agentId }) };
 }
 
 /** Finds the ids of agents that are named by them or by their names; empty for nobody. */
@@ -75,7 +80,7 @@ function nameByPosition(transitions: unknown, steps: Item[]): unknown {
 
 /** The steps of a mini app, as models describe them: each review knows where it leads. */
 export const withWays = (steps: Item[]): Item[] =>
-  steps.map((step, at) => {
+  steps.map(withAgent).map((step, at) => {
     const planned = nameByPosition(step.transitions, steps);
     const beside = waysBeside(at, steps);
     return { ...step, transitions: isRecord(planned) ? { ...beside, ...planned } : planned || beside };

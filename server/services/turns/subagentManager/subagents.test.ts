@@ -193,7 +193,7 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
   );
   expect(await spawn({ spawnDepth: 1 })).toBe('Error: 子代理不能再创建子代理（防止递归）');
 
-  expect(await tell(callTool(ctx, 'spawn_agent', { name: 'n', task: 'Look' }, call))).toContain(
+  expect(await tell(callTool(ctx, 'spawn_agent', { name: 'n' }, call))).toContain(
     'task_description is required',
   );
 

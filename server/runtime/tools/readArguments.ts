@@ -1,0 +1,49 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type BuiltinTool, refuseUnknown, yesOrNo } from './definition.ts';
+
+type Arguments = Record<string, unknown>;
+type Properties = Record<string, { type?: string }>;
+type Understanding = Pick<BuiltinTool, 'parameters' | 'alsoTakes' | 'ignores' | 'instead'>;
+
+/**
+ * The arguments of a built-in tool as a model has meant them. What the tool doesn't know is refused, unless the result would
+ * be the same without it.
+ */
+export function readArguments(tool: Understanding, written: Arguments): Arguments {
+  const { properties = {} } = tool.parameters as { properties?: Properties };
+  const known = Object.keys(properties);
+  if (known.length === 0) return {};
+  const taken = [...known, ...(tool.alsoTakes ?? [])];
+  const isTaken = ([name]: [string, unknown]) => taken.includes(name);
+  const given = Object.entries(written);
+  const args = Object.fromEntries(given.filter(isTaken));
+  const strange: string[] = [];
+  for (const [name, value] of given.filter(entry => !isTaken(entry) && !saysNothing(tool, ...entry))) {
+    const meant = known.find(other => isSameName(name, other));
+    if (meant && (args[meant] ?? null) === null) args[meant] = value;
+    else if (!meant || !isDeepStrictEqual(args[meant], value)) strange.push(name);
+  }
+  refuseUnknown(strange, known, { whose: 'there is', listed: 'Arguments:', advice: tool.instead });
+  return Object.fromEntries(
+    Object.entries(args).map(([name, value]) => [
+      name,
+      properties[name]?.type === 'boolean' ? yesOrNo(value) : value,
+    ]),
+  );
+}
+
+/** `steps` is `steps_json`, and `jobId` is `job_id`. Most tools elsewhere call the path of a file `path`. */
+const isSameName = (written: string, known: string): boolean =>
+  wordsOf(written) === wordsOf(known) || (written === 'path' && known === 'file_path');
+const wordsOf = (name: string): string =>
+  name
+    .toLowerCase()
+    .replaceAll('_', '')
+    .replace(/json(str)?$/, '');
+
+/** Models add to their calls why they make them, or say what holds anyway. */
+const saysNothing = ({ ignores }: Understanding, name: string, value: unknown): boolean =>
+  (value ?? null) === null ||
+  name === 'explanation' ||
+  (name === 'encoding' && /^utf-?8$/i.test(String(value))) ||
+  Boolean(ignores?.(name, value));
