@@ -40,7 +40,9 @@ test('every tool refuses an argument that it doesn’t have, and takes one witho
 
 test('every tool refuses an id that doesn’t exist, and says where the right ones are', async () => {
   const tools = all.map(({ name }) => name).join('|');
-  const way = new RegExp(`Use (${tools}) |Call (${tools}) |用 kb_tree |: none yet|\\[Available Agents\\]`);
+  const way = new RegExp(
+    `Use (${tools}) |Call (${tools}) |用 kb_tree |: none yet|Mini App not found: nope|\\[Available Agents\\]`,
+  );
   const made = /^(create_plandeck|agent_browser|mail_)/;
   for (const { name, properties, required = [] } of all) {
     const ids = required.filter(argument => /^id$|_id$/.test(argument));

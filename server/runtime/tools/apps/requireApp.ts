@@ -11,8 +11,8 @@ export function requireApp(appId: unknown): Job {
   const job = getJob(id);
   if (job?.appMeta?.published) return job;
   const apps = getAllJobs().filter(({ appMeta }) => appMeta?.published);
-  const known = apps.map(app => `${app.id} (${shownTitle(app)})`).join(', ') || 'none yet';
-  throw new Error(`Mini App not found: ${id}. There are: ${known}`);
+  const known = apps.map(app => `${app.id} (${shownTitle(app)})`).join(', ');
+  throw new Error(`Mini App not found: ${id}${known && `. There are: ${known}`}`);
 }
 
 /** Has the app opened in the workbench, and waits until it is. */
