@@ -247,6 +247,128 @@ test('quotes, pictures and files reach the agent together with the message', asy
   expect(await page.locator('.pending').count()).toBe(0);
 });
 
+test('a message that waits for its files leaves as it stood at Enter, or not at all once it was changed', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));
+  const { page } = workbench;
+  const box = page.getByRole('textbox', { name: 'Type a message' });
+  const open = (name: string) =>
+    page
+      .getByRole('button', { name: `Agent ${name}` })
+      .first()
+      .click();
+  const quote = async (text: string) => {
+    await find(page, text).hover();
+    await page.getByRole('button', { name: 'More actions' }).last().click();
+    await page.getByRole('menuitem', { name: 'Quote' }).click();
+  };
+  const sent: { content: string; preempt: boolean }[] = [];
+  page.on('request', request => {
+    if (request.url().endsWith('/api/message/send')) sent.push(request.postDataJSON());
+  });
+  let hasTime = Promise.withResolvers<void>();
+  await page.route('**/api/upload', async route => {
+    await hasTime.promise;
+    await route.continue();
+  });
+  const arrive = () => {
+    hasTime.resolve();
+    hasTime = Promise.withResolvers();
+    return page.locator('.pending .spin').waitFor({ state: 'detached' });
+  };
+
+  model.answer('The salary is 5000.', 'The tents are green.');
+  await open('ben');
+  await say(page, 'What do I pay?');
+  await find(page, 'The salary is 5000.').waitFor();
+  await open('ann');
+  await say(page, 'Which tents?');
+  await find(page, 'The tents are green.').waitFor();
+
+  await page.getByRole('button', { name: 'Interrupt' }).click();
+  await quote('The tents are green.');
+  await putFile(page, 'drop', 'a.txt', 'text/plain', btoa('a'));
+  await say(page, 'Is this right?');
+  await putFile(page, 'drop', 'later.txt', 'text/plain', btoa('b'));
+  await open('ben');
+  expect(await page.locator('.composer .quote').count()).toBe(0);
+  await quote('The salary is 5000.');
+  await page.keyboard.type('Is that much?');
+  hasTime.resolve();
+  await expect.poll(() => sent.length).toBe(3);
+  expect(sent[2]).toMatchObject({
+    preempt: false,
+    content: expect.stringContaining('> The tents are green.'),
+  });
+  expect(sent[2]!.content).not.toMatch(/salary|b\]/);
+  expect(sent[2]!.content.match(/已上传文件/g)).toHaveLength(1);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => sent.length).toBe(4);
+  expect(sent[3]).toMatchObject({ preempt: true, content: expect.stringContaining('> The salary is 5000.') });
+
+  await open('ann');
+  await page.locator('.pending', { hasText: 'later.txt' }).waitFor();
+  await arrive();
+  const offer = 'Send the offer to Bob';
+  const changes = [
+    () => box.fill(`${offer} only after Ann has agreed`),
+    async () => {
+      for (const _ of 'Bob') await page.keyboard.press('Backspace');
+      await page.keyboard.type('Bob only after Ann has agreed');
+    },
+  ];
+  for (const change of changes) {
+    await quote('The tents are green.');
+    await putFile(page, 'drop', 'offer.txt', 'text/plain', btoa('c'));
+    await say(page, offer);
+    await change();
+    await arrive();
+    await page.waitForTimeout(100);
+    expect(sent).toHaveLength(4);
+    expect(await box.inputValue()).toBe(`${offer} only after Ann has agreed`);
+    await page.locator('.composer .quote').waitFor();
+  }
+  await box.press('Enter');
+  await expect.poll(() => sent.length).toBe(5);
+  expect(sent[4]!.content).toMatch(/^【引用.+Bob only after Ann has agreed \[已上传文件: /s);
+  expect(await box.inputValue()).toBe('');
+
+  // A word that an input method is still composing belongs to the next message.
+  await putFile(page, 'drop', 'tent.txt', 'text/plain', btoa('d'));
+  await say(page, 'Look');
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
+  await arrive();
+  await input.send('Input.insertText', { text: '你好' });
+  await expect.poll(() => sent.length).toBe(6);
+  expect(sent[5]!.content).toMatch(/^Look \[/);
+  await expect.poll(() => box.inputValue()).toBe('你好');
+});
+
+test('what is sent in one window is no longer written in another, unless it was changed there', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  const boxOf = (window: Page) => window.getByRole('textbox', { name: 'Type a message' });
+  await boxOf(page).fill('Order 400 tents');
+  await putFile(page, 'drop', 'offer.txt', 'text/plain', btoa('a'));
+  await page.locator('.pending', { hasText: 'offer.txt' }).waitFor();
+  await page.locator('.pending .spin').waitFor({ state: 'detached' });
+  const [other, third] = [await page.context().newPage(), await page.context().newPage()];
+  for (const window of [other, third]) {
+    await window.goto(workbench.backend.url);
+    await window.locator('.pending', { hasText: 'offer.txt' }).waitFor();
+  }
+  await boxOf(third).press('End');
+  await third.keyboard.type(' and ropes');
+  await boxOf(other).press('Enter');
+  await expect.poll(() => boxOf(page).inputValue()).toBe('');
+  expect(await page.locator('.pending').count()).toBe(0);
+  expect(await boxOf(third).inputValue()).toBe('Order 400 tents and ropes');
+  await third.reload();
+  expect(await boxOf(third).inputValue()).toBe('Order 400 tents and ropes');
+});
+
 /** Pastes a file into the text box, or drops it there. */
 async function putFile(page: Page, how: 'paste' | 'drop', name: string, type: string, base64: string) {
   const file = JSON.stringify({ how, name, type, base64 });

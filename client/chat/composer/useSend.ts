@@ -1,62 +1,69 @@
-import type { Ref } from 'vue';
-import type { Quote } from '../../../server/shared/records/chat.ts';
+import type { Attachment, Quote } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { loadTools } from '../later.ts';
 import { useChatStore } from '../store/index.ts';
 import type { SendOptions } from '../store/outgoing.ts';
 import type { ChatSession } from '../store/records.ts';
+import { tellSent } from '../store/sentDrafts.ts';
 import { withQuote } from './quoting.ts';
-import type { SendMode } from './useSendMode.ts';
 
-interface Composing {
-  session: () => ChatSession;
-  quote: Ref<Quote | null>;
-  mode: Ref<SendMode>;
-  focus: () => void;
+/** What the user wants to send, as it stood in the composer at Enter. */
+export interface Message {
+  session: ChatSession;
+  text: string;
+  /** What the next one begins with, as it was added since. */
+  next: string;
+  quote: Quote | null;
+  files: Attachment[];
+  /** Whether it interrupts what the agent is doing; crews don't ask. */
+  preempt: boolean | undefined;
 }
 
 /** Takes what was written to whom it is for, or does what it commands. What isn't taken comes back. */
-export function useSend({ session: current, quote, mode, focus }: Composing) {
+export function useSend(focus: (session: ChatSession) => void) {
   const chat = useChatStore();
 
   /** Answers whether the message was taken. */
-  async function say(session: ChatSession, text: string, options: SendOptions = {}): Promise<boolean> {
-    const quoted = quote.value;
-    quote.value = null;
-    const preempt = session.type === 'p2p' ? mode.value === 'preempt' : undefined;
-    const answer = quoted && withQuote(options.actualMessage ?? text, quoted);
-    const isTaken = await chat.sendMessage(session, text, { ...options, ...answer, preempt });
-    if (!isTaken && current() === session) quote.value ??= quoted;
+  async function say(message: Message, options: SendOptions = {}): Promise<boolean> {
+    const { session, text, quote, files, preempt } = message;
+    const answer = quote && withQuote(options.actualMessage ?? text, quote);
+    const isTaken = await chat.sendMessage(session, text, { ...options, ...answer, files, preempt });
+    if (isTaken) message.quote = null;
     return isTaken;
   }
 
-  async function command(session: ChatSession, input: string): Promise<boolean> {
+  async function command(message: Message): Promise<boolean> {
+    const { session, text: input } = message;
     const found = (await loadTools()).findCommand(input);
-    if (!found) return say(session, input);
+    if (!found) return say(message);
     const done = await found.run({
       session,
       input,
       rest: input.slice(found.key.length + 1).trim(),
-      ask: (actualMessage, userVisibleText = input) =>
-        say(session, input, { actualMessage, userVisibleText }),
+      ask: (actualMessage, userVisibleText = input) => say(message, { actualMessage, userVisibleText }),
       write: text => {
         chat.setSessionInputText(session.id, text);
-        focus();
+        focus(session);
       },
     });
     return done !== false;
   }
 
-  return async function send(session: ChatSession, input: string): Promise<void> {
-    const { id } = session;
-    chat.setSessionInputText(id, '');
+  return async function send(message: Message): Promise<void> {
+    const { session, text, next, files } = message;
+    const draft = chat.takeDraft(session.id, next);
     try {
-      if (await (input.startsWith('/') ? command(session, input) : say(session, input))) return;
+      if (await (text.startsWith('/') ? command(message) : say(message))) {
+        tellSent(session, draft, files);
+        return;
+      }
     } catch (error) {
       const msg = (error as Error).message || t('chat.errors.unknown');
       session.refusal = t('chat.errors.sendFailed', { msg });
+    } finally {
+      session.quote ??= message.quote;
     }
-    const writtenSince = chat.getSessionInputText(id);
-    chat.setSessionInputText(id, [input, writtenSince].filter(Boolean).join('\n'));
+    const writtenSince = chat.getSessionInputText(session.id);
+    chat.setSessionInputText(session.id, [text, writtenSince].filter(Boolean).join('\n'));
   };
 }

@@ -20,6 +20,7 @@ import { followTasks } from './recentTasks.ts';
 import { type ChatSession, endTyping } from './records.ts';
 import { useReplies } from './replies.ts';
 import { useSending } from './sending.ts';
+import { dropSentElsewhere } from './sentDrafts.ts';
 import { useSessions } from './sessions.ts';
 import { useUploads } from './uploads.ts';
 
@@ -42,6 +43,7 @@ export const useChatStore = defineStore('chat', () => {
   const isConnected = ref(true);
   const sessions = useSessions();
   const drafts = useDrafts();
+  dropSentElsewhere(() => sessions.list.value, drafts);
   const uploads = useUploads(isConnected);
   const tasks = followTasks();
   const history = useHistory(sessions, nameOf, tasks);
@@ -141,6 +143,7 @@ export const useChatStore = defineStore('chat', () => {
     loadSessionHistory: history.loadSessionHistory,
     getSessionInputText: drafts.getSessionInputText,
     setSessionInputText: drafts.setSessionInputText,
+    takeDraft: drafts.takeDraft,
     ...uploads,
     canSend: sending.canSend,
     sendMessage: sending.sendMessage,

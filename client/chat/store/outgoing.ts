@@ -3,6 +3,8 @@ import { mentionFile, splitMentions } from '../../../server/shared/rules/message
 import type { ChatSession } from './records.ts';
 
 export interface SendOptions {
+  /** Those of the waiting files that belong to the message; all of them, when missing. */
+  files?: Attachment[];
   /** Whether the agent's running turn is interrupted; a crew's always is. */
   preempt?: boolean;
   quote?: Quote;

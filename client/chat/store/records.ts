@@ -46,6 +46,10 @@ export interface ChatSession {
   files: Attachment[];
   /** Chosen files that are on their way to the backend, or wait until it is there. */
   uploads: File[];
+  /** What the next message answers, once the user has wanted to send that. */
+  quote: Quote | null;
+  /** The text of the message that leaves as soon as its files have arrived. */
+  finished: { text: string } | null;
   /** Why the last message could not be sent; it is in the composer again. */
   refusal: string;
 }
@@ -130,6 +134,8 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     request: null,
     files: [],
     uploads: [],
+    quote: null,
+    finished: null,
     refusal: '',
     ...fields,
   });

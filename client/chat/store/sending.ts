@@ -38,9 +38,9 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     options: SendOptions = {},
   ): Promise<boolean> {
     const text = input.trim();
-    const { files } = session;
+    const { files = session.files } = options;
     if ((!text && files.length === 0) || session.type === 'system') return false;
-    const outgoing = composeMessage(session, text, options);
+    const outgoing = composeMessage({ type: session.type, files }, text, options);
     const refuse = (msg: string) => {
       session.refusal = t('chat.errors.sendFailed', { msg });
       return false;
@@ -48,7 +48,10 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     if (outgoing.content.length > MAX_MESSAGE_LENGTH) return refuse(t('failure.tooLong'));
     if (!canSend(session)) return refuse(t('chat.systemMsg.offline'));
 
-    setFiles(session, []);
+    setFiles(
+      session,
+      session.files.filter(file => !files.includes(file)),
+    );
     Object.assign(session, { refusal: '', lastMessageTime: Date.now(), isTyping: true });
     const message = append(session, { sender: 'user', ...outgoing.shown });
     const request = new AbortController();

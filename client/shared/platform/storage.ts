@@ -1,7 +1,16 @@
 /** Reads an object that the page has kept; storage that is missing or damaged counts as empty. */
 export function readStored<T>(key: string): Record<string, T> {
   try {
-    const value = JSON.parse(localStorage.getItem(key) ?? '{}');
+    return parseStored(localStorage.getItem(key));
+  } catch {
+    return {};
+  }
+}
+
+/** The same for what an event tells of the storage. */
+export function parseStored<T>(text: string | null): Record<string, T> {
+  try {
+    const value = JSON.parse(text ?? '{}');
     return value && typeof value === 'object' ? value : {};
   } catch {
     return {};
