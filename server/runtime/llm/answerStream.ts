@@ -6,7 +6,7 @@ import { MAX_ANSWER_BYTES, readAnswer, TOO_LARGE } from '../../shared/modelAnswe
 import { describeFault, postToModel, proxyRefusal } from '../../shared/outside/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
-import { requestBody } from './requestBody.ts';
+import { completeBody, hasPictures } from './pictureFiles.ts';
 import type { LlmRequest } from './types.ts';
 
 /** The data of the events, as many at a time as arrived together. */
@@ -22,11 +22,12 @@ export async function openAnswer(
   checkAddress(vendorUrl);
   const url = chatCompletionsUrl(baseUrl);
   const tooLate = `Request timed out: the model did not begin to answer within ${timeoutMs / 1000} s`;
+  const body = await completeBody(request);
   const timer = setTimeout(() => cancellation.abort(new APIConnectionTimeoutError(tooLate)), timeoutMs);
   try {
     const response = await postToModel(url, {
       headers: { Authorization: `Bearer ${apiKey.trim()}`, ...defaultHeaders },
-      body: requestBody(request),
+      body,
       signal: cancellation.signal,
     });
     const { statusCode: status = 0, headers } = response;
@@ -40,7 +41,9 @@ export async function openAnswer(
       if (whole.length > MAX_ANSWER_BYTES) throw new ModelError({ message: TOO_LARGE });
       return [[whole]];
     }
-    throw refusal(status, whole);
+    const refused = refusal(status, whole);
+    refused.hadPictures = hasPictures(request.messages);
+    throw refused;
   } catch (error) {
     if (error instanceof ModelError) throw error;
     const message = describeFault(error, url.host);

@@ -19,6 +19,8 @@ export class ModelError extends Error {
   readonly status?: number;
   /** The vendor's own word for it, such as `invalid_api_key`. */
   readonly code?: string;
+  /** The request that was refused held pictures. */
+  hadPictures = false;
 
   constructor({ message, status, code }: Fault) {
     const text = status && !message.startsWith(String(status)) ? `${status} ${message}` : message;

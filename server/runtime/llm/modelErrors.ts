@@ -10,6 +10,7 @@ import { ModelError, OUT_OF_CREDIT, TOO_LONG, WEB_PAGE_CODE } from './errors.ts'
 export type ModelFault =
   | 'unsupportedContent'
   | 'tooLong'
+  | 'picturesTooLarge'
   | 'notHttps'
   | 'proxy'
   | 'connection'
@@ -56,6 +57,8 @@ export function faultOf(error: unknown): ModelFault | null {
     .map(link => `${link} ${(link as { code?: string }).code ?? ''}`)
     .join('\n');
   const status = Math.min(statusOf(error), 500);
+  if (status === 413 && chainOf(error).some(link => link instanceof ModelError && link.hadPictures))
+    return 'picturesTooLarge';
   return FAULTS.find(fault => fault.status === status || fault.words.test(text))?.name ?? null;
 }
 

@@ -1,10 +1,15 @@
 import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type ModelAnswer, startModelServer } from '../../../testing/modelServer.ts';
 import type { AttemptOutcome, CallMetering } from './metering.ts';
+import { translateLlmError } from './modelErrors.ts';
 import { streamChat } from './streamChat.ts';
-import type { LlmRequest, LlmStreamChunk, OfficialContext } from './types.ts';
+import type { ContentPart, LlmRequest, LlmStreamChunk, OfficialContext } from './types.ts';
 
 const model = await startModelServer();
 afterAll(() => model.close());
@@ -245,6 +250,29 @@ describe('a cancellation', () => {
     for await (const _chunk of streamChat(request())) break;
     await model.requests.at(-1)!.closed;
   });
+});
+
+test('pictures are read as a request leaves, and one that is gone is left out', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
+  writeFileSync(join(folder, 'a b.JPG'), 'photo');
+  const partOf = (name: string): ContentPart => ({
+    type: 'image_url',
+    image_url: { url: pathToFileURL(join(folder, name)).href },
+  });
+  const text: ContentPart = { type: 'text', text: 'Look' };
+  model.answer({ status: 413, body: 'Payload Too Large' });
+  const error = await ask({
+    messages: [
+      { role: 'user', content: [text, partOf('gone.png')] },
+      { role: 'user', content: [text, partOf('gone.png'), partOf('a b.JPG')] },
+    ],
+  }).catch(refused => refused);
+  const url = `data:image/jpeg;base64,${Buffer.from('photo').toString('base64')}`;
+  expect(model.requests.at(-1)!.body.messages).toEqual([
+    { role: 'user', content: 'Look' },
+    { role: 'user', content: [text, { type: 'image_url', image_url: { url } }] },
+  ]);
+  expect(translateLlmError(error)).toMatch(/pictures|图片/);
 });
 
 describe('a call of the official channel', () => {

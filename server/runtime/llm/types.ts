@@ -79,6 +79,7 @@ export interface WireMessage {
   reasoning_content?: string;
 }
 
+/** The address of a picture is a data URL, or that of its file, which is read as the request leaves. */
 export type ContentPart =
   { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string; detail?: string } };
 

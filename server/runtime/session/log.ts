@@ -1,6 +1,7 @@
 import type { WireMessage } from '../llm/types.ts';
 import { toWireCall } from '../toolWire/index.ts';
 import type { Container } from './container.ts';
+import { countCarried, toMention, toPart } from './pictures.ts';
 import type { NewSessionEvent, Persister, SessionEvent, SessionService } from './types.ts';
 
 export interface SessionOptions {
@@ -42,12 +43,15 @@ function complete(event: NewSessionEvent, seq: number, clock: () => string): Ses
 /** The events as messages of the chat-completions protocol; events of unknown types are left out. */
 export function projectSessionEvents(events: SessionEvent[]): WireMessage[] {
   const messages: WireMessage[] = [];
+  const carried = countCarried(events);
   for (const event of events) {
-    const message = projected.get(event) ?? toWireMessage(event);
+    const pictures = carried.get(event) ?? 0;
+    const known = projected.get(event);
+    const message = known?.pictures === pictures ? known.message : toWireMessage(event, pictures);
     if (!message) continue;
-    projected.set(event, message);
+    projected.set(event, { message, pictures });
     if (event.type === 'user/message' && event.beside && !words.has(message)) {
-      words.set(message, toWireMessage({ ...event, beside: undefined })!);
+      words.set(message, toWireMessage({ ...event, beside: undefined }, pictures)!);
     }
     messages.push(message);
   }
@@ -59,21 +63,22 @@ export const wordsAlone = (message: WireMessage): WireMessage | undefined => wor
 const words = new WeakMap<WireMessage, WireMessage>();
 
 /** An event never changes, and every step of a turn projects the whole log again. */
-const projected = new WeakMap<SessionEvent, WireMessage>();
+const projected = new WeakMap<SessionEvent, { message: WireMessage; pictures: number }>();
 
-function toWireMessage(event: SessionEvent): WireMessage | undefined {
+/** Of its pictures, the message carries the last ones. */
+function toWireMessage(event: SessionEvent, pictures: number): WireMessage | undefined {
   switch (event.type) {
     case 'system/message':
       return { role: 'system', content: event.content };
     case 'user/message': {
-      const text = [event.beside, event.content].filter(Boolean).join('\n\n');
-      if (!event.images?.length) return { role: 'user', content: text };
+      const { images = [] } = event;
+      const named = images.slice(0, images.length - pictures).map(toMention);
+      const said = [event.content, ...named].filter(Boolean).join(' ');
+      const text = [event.beside, said].filter(Boolean).join('\n\n');
+      if (pictures === 0) return { role: 'user', content: text };
       return {
         role: 'user',
-        content: [
-          { type: 'text', text },
-          ...event.images.map(url => ({ type: 'image_url' as const, image_url: { url } })),
-        ],
+        content: [{ type: 'text', text }, ...images.slice(-pictures).map(toPart)],
       };
     }
     case 'assistant/message':

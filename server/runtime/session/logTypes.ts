@@ -33,8 +33,16 @@ export interface UserMessage {
   /** The task that its turn was. */
   taskId?: string;
   ending?: WishEnding;
-  /** Addresses of pictures, as a rule data URLs. */
-  images?: string[];
+  /** Earlier releases have kept each picture as a data URL. */
+  images?: (PictureFile | string)[];
+}
+
+/** A picture is read from its file for each request that carries it. */
+export interface PictureFile {
+  path: string;
+  bytes: number;
+  /** What tells the model of it where a request has no room for the picture. */
+  mention: string;
 }
 
 /** Why a message of the user has no whole answer, unless the next one took its place. */

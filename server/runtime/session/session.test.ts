@@ -128,3 +128,29 @@ test('a failing listener keeps nobody else from hearing an event', () => {
   expect(reported).toHaveBeenCalledOnce();
   reported.mockRestore();
 });
+
+test('a request carries the newest pictures that it has room for, and names the others, also when the user writes on', () => {
+  const { sessions } = createRuntime();
+  const photo = (name: string, megabytes: number) => ({
+    path: `/${name}`,
+    bytes: megabytes * 1024 * 1024,
+    mention: `[${name}]`,
+  });
+  const parts = () =>
+    sessions.deriveMessages('a').map(({ content }) => {
+      const list = Array.isArray(content) ? content : [{ type: 'text' as const, text: content }];
+      return list.map(part => ('text' in part ? part.text : part.image_url.url));
+    });
+  const older = `data:image/png;base64,${'A'.repeat(2 * 1024 * 1024)}`;
+  sessions.append('a', { type: 'user/message', content: 'Old', images: [older] });
+  sessions.append('a', { type: 'user/message', content: 'One', images: [photo('a', 9), photo('b', 9)] });
+  expect(parts()).toEqual([
+    ['Old', older],
+    ['One', 'file:///a', 'file:///b'],
+  ]);
+  sessions.append('a', { type: 'user/message', content: 'Two', images: [photo('c', 9)] });
+  const carried = [['Old [图片已省略：一次请求放不下]'], ['One [a]', 'file:///b'], ['Two', 'file:///c']];
+  expect(parts()).toEqual(carried);
+  sessions.append('a', { type: 'user/message', content: 'And?' });
+  expect(parts()).toEqual([...carried, ['And?']]);
+});

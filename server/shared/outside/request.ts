@@ -9,7 +9,7 @@ const CONNECT_LIMIT_MS = 20_000;
 export interface ModelRequest {
   headers: Record<string, string>;
   /** JSON text. */
-  body: string;
+  body: string | Blob;
   signal?: AbortSignal;
 }
 

@@ -5,6 +5,8 @@ export default {
     'Your message contains content in a format the current model does not support (e.g. images or files). Please review and resend, or switch to another model. Raw error from the provider: {error}',
   tooLong:
     'The request is longer than the window of this model. Enter the real size, such as 8192, under "Context Window" in the model\'s "Advanced Options" (System → LLM), then send your message again. Raw error from the provider: {error}',
+  picturesTooLarge:
+    'The model service refused the request as too large (413). The pictures may be the reason: please send fewer or smaller ones. If it still refuses, enter the real size, such as 8192, under "Context Window" in the model\'s "Advanced Options" (System → LLM). Raw error from the provider: {error}',
   notHttps:
     'The server of this model does not speak https. Let its Base URL begin with http:// instead of https:// (System → LLM). Raw error: {error}',
   notAnAddress:

@@ -10,6 +10,7 @@ export {
 } from './checkpoint.ts';
 export { append, getEvent, listEvents } from './events.ts';
 export { forgetConversation } from './forget.ts';
+export { nameFormerPictures } from './formerPictures.ts';
 export { type BackfillOptions, prepareScope } from './legacy.ts';
 export { DEFAULT_LIMIT_CHARS, read, withoutBulk } from './read.ts';
 export type * from './records.ts';

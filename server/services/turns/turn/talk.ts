@@ -1,8 +1,14 @@
 import { listAsides } from '../../../models/chatNews.ts';
-import { listConversation, prepareScope, type StoredEvent } from '../../../runtime/conversation/index.ts';
+import {
+  listConversation,
+  nameFormerPictures,
+  prepareScope,
+  type StoredEvent,
+} from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
 import { projectHistoryEvents } from './projectHistory.ts';
+import { findPictures } from './userEvent.ts';
 
 /** Of events that were taken from a row of the history. */
 const LEGACY_ID = /^legacy:[^:]+:(.+):\d+$/;
@@ -20,7 +26,7 @@ export function listTalk(scope: ConversationScope): StoredEvent[] {
   return events.filter(event => !asides.has(rowOf(event) ?? ''));
 }
 
-/** Takes over chats from before the store, without the message that is being sent now. */
+/** Takes over chats from before the store, and pictures from before they were files, without the message that is being sent now. */
 export function prepareChat(scope: ConversationScope, excludeMessageId?: string): void {
   // Rows arrive one by one, but the ids of their tool calls must differ.
   let position = 0;
@@ -30,4 +36,5 @@ export function prepareChat(scope: ConversationScope, excludeMessageId?: string)
     return events;
   };
   prepareScope(scope, { projectLegacy, excludeMessageId });
+  nameFormerPictures(scope, findPictures);
 }

@@ -6,15 +6,19 @@ import { keepFileName } from '../../../models/uploadedFiles.ts';
 import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
 
-test('shows the model the pictures that can be read', () => {
+test('names the pictures that can be read, and those that are too large as files', () => {
+  initDb();
   const folder = join(process.env.VANTREL_DATA_DIR!, 'pictures');
   mkdirSync(join(folder, 'folder.png'), { recursive: true });
   writeFileSync(join(folder, 'photo.JPG'), 'photo');
   writeFileSync(join(folder, 'large.png'), '');
   truncateSync(join(folder, 'large.png'), 10 * 1024 * 1024 + 1);
   const imagePaths = ['photo.JPG', 'large.png', 'folder.png', 'missing.png'].map(name => join(folder, name));
-  const { images } = userEvent({ content: 'Look', imagePaths }) as { images?: string[] };
-  expect(images).toEqual([`data:image/jpeg;base64,${Buffer.from('photo').toString('base64')}`]);
+  const [path, large] = imagePaths;
+  expect(userEvent({ content: 'Look', imagePaths })).toMatchObject({
+    content: `Look [已上传文件: ${large}]`,
+    images: [{ path, bytes: 5 }],
+  });
 });
 
 test('tells what uploaded files are called, also where the history ends with the message', () => {

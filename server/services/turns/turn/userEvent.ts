@@ -1,11 +1,17 @@
-import { readFileSync, statSync } from 'node:fs';
-import { extname, resolve } from 'node:path';
-import type { NewSessionEvent, SessionEvent, UserMessage } from '../../../runtime/session/types.ts';
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { MAX_PICTURE_BYTES } from '../../../runtime/llm/index.ts';
+import type {
+  NewSessionEvent,
+  PictureFile,
+  SessionEvent,
+  UserMessage,
+} from '../../../runtime/session/types.ts';
+import { mentionFile } from '../../../shared/rules/messages/chatMessage.ts';
+import { currentPath } from '../../../storage/places.ts';
 import { currentTime } from '../prompt/currentTime.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { nameUploads } from './nameUploads.ts';
-
-const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 
 /** The message as the model gets it, with its pictures. */
 export function userEvent({
@@ -13,10 +19,23 @@ export function userEvent({
   imagePaths = [],
   messageId,
 }: TurnMessage): UserMessage & { eventId?: string } {
-  const images = imagePaths.flatMap(path => readImage(path) ?? []);
-  const named = nameUploads(content);
-  return { type: 'user/message', content: named, eventId: messageId, ...(images.length > 0 && { images }) };
+  const pictures = imagePaths.flatMap(path => findPicture(path, content) ?? []);
+  const images = pictures.filter(isShown);
+  const files = pictures.filter(picture => !isShown(picture)).map(({ mention }) => mention);
+  return {
+    type: 'user/message',
+    content: [nameUploads(content), ...files].filter(Boolean).join(' '),
+    eventId: messageId,
+    ...(images.length > 0 && { images }),
+  };
 }
+
+/** Larger pictures are files like any other. */
+const isShown = ({ bytes }: PictureFile) => bytes <= MAX_PICTURE_BYTES;
+
+/** Those that a model can be shown. */
+export const findPictures = (paths: string[]): PictureFile[] =>
+  paths.flatMap(path => findPicture(path) ?? []).filter(isShown);
 
 /** The message that begins a turn, with what the model reads beside it. */
 export const beginTurn = (message: TurnMessage, record: string | null = null): NewSessionEvent => ({
@@ -24,15 +43,14 @@ export const beginTurn = (message: TurnMessage, record: string | null = null): N
   beside: [currentTime(), record].filter(Boolean).join('\n\n'),
 });
 
-/** A picture that is missing, too large or no file is left out. */
-function readImage(path: string): string | null {
+/** What can't be found, or is no file, is left out. */
+function findPicture(imagePath: string, content = ''): PictureFile | null {
   try {
-    const file = resolve(path);
-    const stats = statSync(file);
-    if (!stats.isFile() || stats.size > MAX_IMAGE_BYTES) return null;
-    const extension = extname(file).slice(1).toLowerCase() || 'png';
-    const type = extension === 'jpg' ? 'jpeg' : extension;
-    return `data:image/${type};base64,${readFileSync(file).toString('base64')}`;
+    const path = currentPath(resolve(imagePath));
+    const stats = statSync(path);
+    const mention = mentionFile(path);
+    if (!stats.isFile()) return null;
+    return { path, bytes: stats.size, mention: content.includes(mention) ? '' : nameUploads(mention) };
   } catch {
     return null;
   }
@@ -49,8 +67,7 @@ export function withUserEvent(
   const last = events.at(-1);
   const isCurrent =
     last?.type === 'user/message' &&
-    nameUploads(last.content ?? '') === current.content &&
-    (!last.eventId || last.eventId === current.eventId);
+    (last.eventId ? last.eventId === current.eventId : nameUploads(last.content ?? '') === current.content);
   return isCurrent ? [...events.slice(0, -1), { ...last, ...current }] : [...events, current];
 }
 
