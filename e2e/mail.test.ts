@@ -356,3 +356,42 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await page.getByText('The SMTP server accepted the message.').waitFor();
   expect(smtp.mails.at(-1)).toMatchObject({ from: 'new@example.com', to: ['bob@example.org'] });
 });
+
+test('what is written in a mail that is on its way goes out with the next one', {
+  timeout: 120_000,
+}, async () => {
+  await using imap = await startImapServer();
+  await using smtp = await startSmtpServer();
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await backend.json('/api/mail/accounts', { body: account(imap, smtp) });
+  await openScreen(page, 'Mail');
+  await press(page, 'Compose');
+  await page.getByLabel('To', { exact: true }).fill('bob@example.org,');
+  await page.getByLabel('Subject').fill('Price');
+  const letter = page.getByRole('textbox', { name: 'Write your message' });
+  await letter.pressSequentially('It is 400.');
+  const speak = smtp.fallSilent();
+  await press(page, 'Send');
+  await waitUntil(() => smtp.mails.length === 1);
+  await press(page, 'Close');
+
+  await press(page, /^Drafts/);
+  const sending = row(page, /Price/);
+  await sending.getByText('Sending').waitFor();
+  await sending.press('Enter');
+  await page.locator('.compose header').getByText('Sending').waitFor();
+  await letter.press('End');
+  await letter.pressSequentially(' Sorry, 500.');
+  await press(page, 'Send');
+  await page.getByRole('alert').getByText('This message is being sent.').waitFor();
+  speak();
+  await page.getByRole('status').getByText('Your text is kept as a new draft').waitFor();
+  await press(page, 'Send');
+  await page.getByText('The SMTP server accepted the message.').waitFor();
+  expect(smtp.mails.map(({ source }) => /It is 400\.( Sorry, 500\.)?/.exec(source)?.[0])).toEqual([
+    'It is 400.',
+    'It is 400. Sorry, 500.',
+  ]);
+  expect((await backend.json('/api/mail/drafts')).drafts).toEqual([]);
+});

@@ -19,7 +19,8 @@ export async function startSmtpServer() {
   const sockets = new Set<Socket>();
   let mishap: SmtpMishap | null = null;
   let answer: { responseCode: number; message: string } | null = null;
-  let isSilent = false;
+  /** Those who wait for a word. */
+  let waiting: (() => void)[] | null = null;
 
   /** Loses every line if this is the moment for it. */
   const isLost = (moment: SmtpMishap): boolean => {
@@ -57,7 +58,8 @@ export async function startSmtpServer() {
         const from = envelope.mailFrom ? envelope.mailFrom.address : '';
         const to = envelope.rcptTo.map(({ address }) => address);
         mails.push({ from, to, source: Buffer.concat(chunks).toString() });
-        if (!isSilent && !isLost('answer')) done();
+        if (waiting) waiting.push(done);
+        else if (!isLost('answer')) done();
       });
     },
   });
@@ -71,9 +73,13 @@ export async function startSmtpServer() {
   return {
     port: (server.server.address() as AddressInfo).port,
     mails,
-    /** Takes mails without a word from now on. */
-    fallSilent(): void {
-      isSilent = true;
+    /** Takes mails without a word, until the answered function is called: then it says that it has them. */
+    fallSilent(): () => void {
+      waiting = [];
+      return () => {
+        for (const answer of waiting ?? []) answer();
+        waiting = null;
+      };
     },
     /** Lets the next line be lost at this moment. */
     lose(moment: SmtpMishap): void {

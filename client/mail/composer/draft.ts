@@ -3,10 +3,15 @@ import { isMailAddress } from '../../../server/shared/rules/mailAddress.ts';
 import { partQuoted } from '../../../server/shared/rules/quotedMail.ts';
 import type { Recipient } from './recipients.ts';
 
+/** What has become of a draft that was sent. */
+export type Standing = Pick<MailDraft, 'outboxStatus' | 'outboxError'>;
+
 /** A draft in the composer; it has no id until it is saved for the first time. */
 export type ComposedDraft = Pick<MailDraft, 'accountId' | 'mode' | 'subject' | 'text' | 'html'> &
   Pick<MailDraftInput, 'key'> &
-  Partial<Pick<MailDraft, 'id' | 'messageId' | 'threadId' | 'createdBy' | 'updatedAt' | 'forwarded'>> & {
+  Partial<
+    Pick<MailDraft, 'id' | 'messageId' | 'threadId' | 'createdBy' | 'updatedAt' | 'forwarded'> & Standing
+  > & {
     /** What a forwarded mail says in the text, below what is typed. */
     quoted?: string;
     to: Recipient[];
@@ -36,6 +41,10 @@ export function composed(draft: MailDraft): ComposedDraft {
   const { typed: text, quoted } = partQuoted(draft.text);
   return { ...draft, text, quoted };
 }
+
+/** As long as nobody knows what becomes of its mail, the backend changes nothing of a draft. */
+export const isOnItsWay = ({ outboxStatus }: Standing): boolean =>
+  outboxStatus !== undefined && outboxStatus !== 'failed';
 
 /** The first address that no mail server would take; it stays in its field, and the rest can be saved. */
 export function wrongAddress({ to, cc, bcc }: ComposedDraft): string | undefined {

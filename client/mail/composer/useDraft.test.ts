@@ -252,6 +252,50 @@ test.each([
   expect(letter.fate.value).toBeNull();
 });
 
+test.each(['left', 'was refused', 'is closed first'])(
+  'what is written in a mail that is on its way is kept: it %s',
+  async end => {
+    vi.spyOn(api, 'getMailThread').mockResolvedValue({ thread: { messages: [] } as never });
+    const follow = vi.spyOn(sseBus, 'follow');
+    const [sentFile, newFile] = ['old', 'new'].map(uploadId => ({
+      ...{ uploadId, filename: `${uploadId}.txt`, mimeType: 'text/plain', size: 1 },
+    }));
+    const { edit, draft, standing, isDirty, error, saveApart } = write({
+      ...{ id: 'draft-9', updatedAt: 'before', text: '400' },
+      attachments: [sentFile!],
+    });
+    const data = { code: 'DRAFT_ON_ITS_WAY', outboxStatus: 'sending' };
+    saved.mockRejectedValueOnce(new RequestError('on its way', { status: 409, data }));
+    edit({ text: '500', attachments: [sentFile!, newFile!] });
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([saved.mock.calls.length, isDirty.value, error.value]).toEqual([1, true, 'on its way']);
+    expect(standing.value.outboxStatus).toBe('sending');
+    if (end === 'is closed first') {
+      await Promise.all([saveApart(), saveApart()]);
+      expect(inputs().slice(1)).toMatchObject([{ id: undefined, text: '500' }]);
+      return;
+    }
+    const kept = {
+      ...newDraft('a'),
+      id: 'draft-9',
+      updatedAt: 'before',
+      outboxStatus: 'failed',
+    } as MailDraft;
+    listed.mockResolvedValue({ drafts: end === 'left' ? [] : [kept] });
+    if (end === 'left') {
+      saved.mockRejectedValueOnce(gone());
+      saved.mockRejectedValueOnce(new RequestError('the file is gone', { status: 400 }));
+    }
+    follow.mock.lastCall![0].mail_outbox_updated!({} as never);
+    await vi.advanceTimersByTimeAsync(5000);
+    const { id, text, attachments } = inputs().at(-1)!;
+    expect([id, text]).toEqual([end === 'left' ? undefined : 'draft-9', '500']);
+    expect(attachments).toEqual(end === 'left' ? [newFile] : [sentFile, newFile]);
+    expect([draft.value.text, isDirty.value]).toEqual(['500', false]);
+    expect(error.value).toBe(end === 'left' ? 'mail.draftGone' : '');
+  },
+);
+
 test('an uncertain send is no success and shows what the server knows', async () => {
   const { send, error } = write({ id: 'draft-1', to: [{ address: 'a@x.example' }] });
   sent.mockResolvedValueOnce({ outbox: { status: 'uncertain', error: 'no answer' } as MailOutboxItem });

@@ -8,7 +8,15 @@ import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/live/mailEvents.ts';
 import { showFailure, showStatus } from '../status.ts';
-import { type ComposedDraft, composed, hasContent, inputOf, wrongAddress } from './draft.ts';
+import {
+  type ComposedDraft,
+  composed,
+  hasContent,
+  inputOf,
+  isOnItsWay,
+  type Standing,
+  wrongAddress,
+} from './draft.ts';
 import { mergeDrafts } from './mergeDrafts.ts';
 import { storeAnew } from './storeAnew.ts';
 import { type UnsavedLetter, unsavedLetter } from './unsavedLetter.ts';
@@ -45,6 +53,7 @@ export function useDraft(
   let isOver = false;
   /** What has become of the draft elsewhere. */
   const fate = ref<'sent' | 'deleted' | null>(null);
+  const standing = shallowRef<Standing>(initial);
   /** Whether anybody has changed it since it was opened. */
   const isTouched = ref(isDirty.value);
 
@@ -92,6 +101,7 @@ export function useDraft(
       unsaved = (failure as Error).message;
       if ((failure as RequestError).status) unanswered = earlier;
       if (written.id && isMissing(failure)) return keepAsNew(written, before);
+      if (isRefusedWith(failure, 'DRAFT_ON_ITS_WAY')) standing.value = failure.data as Standing;
       if (isOutdated(failure) && (await (written.id ? takeOver() : findArrived()))) return store();
       throw failure;
     }
@@ -111,15 +121,25 @@ export function useDraft(
 
   /** Ends what the user was about to do: an agent may have sent the draft, and twice would be once too often. */
   async function keepAsNew(written: ComposedDraft, before: number): Promise<never> {
-    const answer = await storeAnew(written);
-    const { mode, messageId, threadId, attachments } = answer.draft;
-    draft.value = { ...draft.value, mode, messageId, threadId, attachments };
-    take(answer, before);
+    await beginAnew(written, before);
     const gone = new Error(t('mail.draftGone'));
     // The line in the composer goes away with the next word that is typed.
     showFailure(gone);
     throw gone;
   }
+
+  async function beginAnew(written: ComposedDraft, before: number): Promise<void> {
+    const answer = await storeAnew(written, known.attachments);
+    const { mode, messageId, threadId, attachments } = answer.draft;
+    draft.value = { ...draft.value, mode, messageId, threadId, attachments };
+    take(answer, before);
+  }
+
+  /** For who closes a draft that is on its way: what they have written in it since becomes one of its own. */
+  const saveApart = () =>
+    inTurn(async () => {
+      if (isDirty.value) await beginAnew(draft.value, changes);
+    });
 
   type Answer = Awaited<ReturnType<typeof api.saveMailDraft>>;
   function take({ draft: stored }: Answer, before: number): void {
@@ -127,6 +147,7 @@ export function useDraft(
     const { id, accountId, createdBy, updatedAt } = stored;
     draft.value = { ...draft.value, id, accountId, createdBy, updatedAt };
     known = composed(stored);
+    standing.value = stored;
     if (changes === before) isDirty.value = false;
     if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
@@ -165,6 +186,7 @@ export function useDraft(
       if (begun.value !== seen) throw new Error(t('mail.draftChanged'));
       const { id } = draft.value;
       if (!id) throw new Error(t('mail.draftSaveRequired'));
+      standing.value = {};
       const { outbox } = await api
         .sendMailDraft(id)
         .catch(failure => (isMissing(failure) ? keepAsNew(draft.value, changes) : Promise.reject(failure)));
@@ -203,6 +225,7 @@ export function useDraft(
     const { drafts } = await api.getMailDrafts(accountId);
     await whenComposed();
     const found = drafts.find(other => other.id === id);
+    standing.value = found ?? {};
     if (!found) await findFate(id, accountId);
     if (!found || isOver || found.updatedAt === known.updatedAt) return false;
     isTouched.value = true;
@@ -223,7 +246,12 @@ export function useDraft(
     const isSent = answer?.outbox.some(({ draftId, status }) => draftId === id && status === 'sent');
     if (answer && !isDirty.value) fate.value = isSent ? 'sent' : 'deleted';
   }
-  const look = () => isSending.value || inTurn(takeOver).catch(() => {});
+  async function look(): Promise<void> {
+    if (isSending.value) return;
+    const waited = isOnItsWay(standing.value);
+    await inTurn(takeOver).catch(() => {});
+    if (waited && !isOnItsWay(standing.value)) void saveSoon();
+  }
   onScopeDispose(subscribeMailEvents(() => void look()));
 
   // What couldn't be saved while the backend was away is saved when it is back.
@@ -235,8 +263,8 @@ export function useDraft(
   });
 
   return {
-    ...{ draft, begun, isDirty, isTouched, isSaving, isSending, savedAt, fate, error },
-    ...{ edit, save, send, remove, end },
+    ...{ draft, begun, isDirty, isTouched, isSaving, isSending, savedAt, fate, standing, error },
+    ...{ edit, save, saveApart, send, remove, end },
   };
 }
 

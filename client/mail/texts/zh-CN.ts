@@ -152,6 +152,7 @@ export default {
     draftChanged: '这封草稿刚被修改，请重新查看后再发送。',
     draftContested: '其他人修改了这封草稿中你正在编辑的内容。该处保留了你的文字，其余修改均已合并。',
     draftFate: { sent: '这封邮件已经发送', deleted: '这封草稿已在别处删除' },
+    draftApart: '这封邮件仍在发送中。你的修改已另存为新草稿，尚未发送。',
     draftGone: '这封草稿已被发送或删除。你的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
 
     outboxTitle: '发送记录',

@@ -193,6 +193,9 @@ test('a backend that is killed while it sends leaves the decision to the user', 
 
   await using second = await startBackend({ dataDir: first.dataDir });
   const [item] = (await second.json('/api/mail/outbox')).outbox;
+  const { logs } = await second.json('/api/logs?type=system');
+  const notices = logs.filter(({ type }: { type: string }) => type === 'agent_notice');
+  expect(notices).toMatchObject([{ content: expect.stringMatching(/“Once” to bob@example.org/) }]);
   expect(item).toMatchObject({ status: 'uncertain', draftId: draft.id });
   const send = () => second.request(`/api/mail/drafts/${draft.id}/send`, { method: 'POST' });
   const blocked = await send();

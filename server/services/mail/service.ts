@@ -10,6 +10,7 @@ import { createMailHelper } from './helper/index.ts';
 import { createImapService } from './imap/index.ts';
 import { UNFINISHED } from './mime/attachmentFile.ts';
 import { Outbox } from './outbox/index.ts';
+import { tellCutOff } from './outbox/tellCutOff.ts';
 import type { MailBase, MailService } from './types.ts';
 import { cleanupUploads } from './uploads.ts';
 
@@ -54,8 +55,17 @@ export function createMailService(
 /** Sends what never reached a server. What has failed, or may have arrived, waits for the user. */
 function sendQueued({ store, outbox }: MailService): void {
   const queued = "SELECT id FROM mail_outbox WHERE status = 'queued' ORDER BY created_at";
-  // The outcome of each is stored with it.
-  for (const { id } of store.all<{ id: string }>(queued)) outbox.send(id).catch(() => {});
+  for (const { id } of store.all<{ id: string }>(queued)) {
+    // Nobody waits for its outcome any more.
+    const tell = () => {
+      const item = outbox.get(id);
+      if (item.status === 'failed' || item.status === 'uncertain') tellCutOff(item, item.status);
+    };
+    outbox
+      .send(id)
+      .catch(tell)
+      .catch(() => {});
+  }
 }
 
 export async function stopMailService(mail: MailService): Promise<void> {

@@ -71,6 +71,8 @@ export interface OutgoingMessage {
   account: AccountRow;
   draft: {
     id: string;
+    /** When it was last changed. */
+    version?: string;
     subject: string;
     textBody: string;
     htmlBody: string;

@@ -193,6 +193,10 @@ export interface MailDraft {
   createdBy: MailSender;
   createdAt: string;
   updatedAt: string;
+  /** What has become of it when it was sent: it is on its way, was refused, or nobody knows. */
+  outboxStatus?: Exclude<OutboxStatus, 'sent'>;
+  /** Why it wasn't sent, or why nobody knows. */
+  outboxError?: string;
 }
 
 export type MailSender = 'user' | 'agent';

@@ -93,6 +93,12 @@ export default {
     serverStatus: 'server status {responseCode}',
     stage: 'at {command}',
   },
+  cutOff: {
+    uncertain:
+      'The program was closed while the mail “{subject}” to {people} was being sent. Nobody knows whether it has left, and it isn’t sent again by itself: look at Send activity in Mail.',
+    failed:
+      'The program was closed before the mail “{subject}” to {people} had left. It has not been sent; you find it in Send activity in Mail.',
+  },
   draft: {
     notFound: 'This draft does not exist',
     changed: 'The draft has been changed meanwhile',
@@ -109,6 +115,10 @@ export default {
     foreignAttachment: 'Attach an uploaded file, or an attachment of a received message',
     attachmentsTooLarge: 'The attachments of a message can have 50 MB together at most',
     uncertain: 'The message may have arrived, or not. Look at what was sent before you send it again',
+    onItsWay:
+      'This message is being sent. Its draft can’t be changed or deleted until it is known whether it has left',
+    fateUnknown:
+      'Nobody knows yet whether this message has left. Settle that in Send activity; then its draft can be changed or deleted',
   },
   thread: {
     notFound: 'This conversation does not exist',

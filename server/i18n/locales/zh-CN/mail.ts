@@ -85,6 +85,12 @@ export default {
     serverStatus: '服务器状态 {responseCode}',
     stage: '阶段 {command}',
   },
+  cutOff: {
+    uncertain:
+      '发送邮件“{subject}”（收件人：{people}）时程序被关闭，无法确定邮件是否已经发出。系统不会自动重发，请在邮件的“发送记录”中核对。',
+    failed:
+      '邮件“{subject}”（收件人：{people}）还没有发出，程序就被关闭了。这封邮件没有发送，请在邮件的“发送记录”中处理。',
+  },
   draft: {
     notFound: '草稿不存在',
     changed: '草稿已被修改',
@@ -101,6 +107,8 @@ export default {
     foreignAttachment: '草稿附件必须来自本机上传或已缓存邮件',
     attachmentsTooLarge: '邮件附件总大小不能超过 50MB',
     uncertain: 'SMTP 结果不确定，已停止重发，请先在发送记录中核对',
+    onItsWay: '这封邮件正在发送，结果确定之前不能修改或删除草稿',
+    fateUnknown: '还不确定这封邮件是否已经发出。请先在发送记录中核对，然后再修改或删除草稿',
   },
   thread: {
     notFound: '邮件线程不存在',

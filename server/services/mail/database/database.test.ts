@@ -75,6 +75,24 @@ test('brings a file of the first version up to date', () => {
   store.close();
 });
 
+test('knows a draft that was changed after its mail had been handed over', () => {
+  oldFile(4, db => {
+    db.exec('ALTER TABLE mail_outbox DROP COLUMN draft_version');
+    addAccount(db, 'a');
+    for (const [id, changed] of Object.entries({ same: '1', changed: '3' })) {
+      db.exec(`INSERT INTO mail_drafts (id, account_id, created_at, updated_at) VALUES ('${id}', 'a', '1', '${changed}');
+        INSERT INTO mail_outbox (id, draft_id, account_id, rfc_message_id, raw_mime, envelope_json, created_at,
+          updated_at) VALUES ('${id}', '${id}', 'a', '${id}', x'00', '{}', '2', '2')`);
+    }
+  });
+  const store = new MailDatabase(dataDir);
+  expect(store.all('SELECT id, draft_version FROM mail_outbox ORDER BY id')).toEqual([
+    { id: 'changed', draft_version: '' },
+    { id: 'same', draft_version: null },
+  ]);
+  store.close();
+});
+
 test('keeps the newest of several rows for one message in one folder', () => {
   oldFile(3, db => {
     db.exec('DROP TABLE mail_message_folders');

@@ -13,6 +13,7 @@ export function migrate(db: Database): void {
     addColumn(db, 'mail_drafts', 'forwarded_html', "TEXT NOT NULL DEFAULT ''");
     addColumn(db, 'mail_messages', 'is_auto_reply', 'INTEGER NOT NULL DEFAULT 0');
     addColumn(db, 'mail_outbox', 'triggers_json', "TEXT NOT NULL DEFAULT '[]'");
+    if (addColumn(db, 'mail_outbox', 'draft_version', 'TEXT')) markChangedDrafts(db);
     // An older program has misread some of what is there.
     const isOld = addColumn(db, 'mail_accounts', 'needs_rereading', 'INTEGER NOT NULL DEFAULT 0');
     if (isOld) db.exec('UPDATE mail_accounts SET needs_rereading = 1');
@@ -48,6 +49,15 @@ function describeLogins(db: Database): void {
 function rememberDrafts(db: Database): void {
   addColumn(db, 'mail_outbox', 'draft_key', 'TEXT');
   db.exec('UPDATE mail_outbox SET draft_key = draft_id WHERE draft_key IS NULL AND draft_id IS NOT NULL');
+}
+
+/** Drafts could once be changed while their mail was on its way; such a one isn't what was sent. */
+function markChangedDrafts(db: Database): void {
+  db.exec(`
+    UPDATE mail_outbox SET draft_version = '' WHERE EXISTS (
+      SELECT 1 FROM mail_drafts d WHERE d.id = mail_outbox.draft_id AND d.updated_at > coalesce(
+        (SELECT max(created_at) FROM mail_send_attempts WHERE outbox_id = mail_outbox.id), mail_outbox.created_at))
+  `);
 }
 
 /** A folder once held a message under several UIDs; the row that was written last counts. */

@@ -160,6 +160,8 @@ export const TABLES = `
     next_attempt_at TEXT,
     sent_append_status TEXT NOT NULL DEFAULT 'pending',
     sent_append_error TEXT,
+    -- When the draft was last changed that it was made of; null when nobody knows.
+    draft_version TEXT,
     -- Those that had its agent write it.
     triggers_json TEXT NOT NULL DEFAULT '[]',
     created_at TEXT NOT NULL,

@@ -1,14 +1,15 @@
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail as source, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount } from '../../../../testing/mail.ts';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import { startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
 import type { MailAddress, MailDraftInput } from '../../../shared/records/mail.ts';
 import { addAccount, updateAccount } from '../accounts/index.ts';
 import { parseMime } from '../mime/parse.ts';
-import { listOutbox, resolveOutbox } from '../outbox/operations.ts';
+import { listOutbox, resolveOutbox, retryOutbox } from '../outbox/operations.ts';
 import { createMailService, stopMailService } from '../service.ts';
 import type { MailService } from '../types.ts';
 import { registerUpload } from '../uploads.ts';
@@ -295,6 +296,57 @@ test('blocks a draft that may have arrived until the user decides', async () => 
   await resolveOutbox(mail, again.details.outboxId, 'not_sent');
   expect(await sendDraft(mail, id)).toMatchObject({ id: again.details.outboxId, status: 'sent' });
   expect(listOutbox(mail, accountId)[0]!.id).toBe(again.details.outboxId);
+});
+
+test('nobody changes a draft from the moment it is sent until its fate is known', async () => {
+  const { id } = draft({ to: 'bob@example.org', text: '400' });
+  const isHeld = (outboxStatus: string) => {
+    const held = expect.objectContaining({
+      status: 409,
+      code: 'DRAFT_ON_ITS_WAY',
+      details: { outboxStatus },
+    });
+    expect(() => draft({ id, text: '500' })).toThrow(held);
+    expect(() => deleteDraft(mail, id)).toThrow(held);
+    expect(listDrafts(mail).find(other => other.id === id)).toMatchObject({ outboxStatus, text: '400' });
+  };
+  smtp.refuse(550);
+  const refused = sendDraft(mail, id).catch(error => error);
+  isHeld('queued');
+  expect((await refused).details.outboxStatus).toBe('failed');
+  expect(draft({ id })).toMatchObject({
+    outboxStatus: 'failed',
+    outboxError: expect.stringContaining('status 550'),
+  });
+
+  smtp.refuse(null);
+  const speak = smtp.fallSilent();
+  const sending = sendDraft(mail, id);
+  await vi.waitFor(() => expect(smtp.mails).toHaveLength(1), PATIENCE);
+  isHeld('sending');
+  speak();
+  await sending;
+  expect(() => draft({ id, text: '500' })).toThrow('does not exist');
+
+  const other = draft({ key: 'written-twice', to: 'bob@example.org', text: 'Hello' });
+  await sendDraft(mail, other.id);
+  const late = draft({ key: 'written-twice', to: 'bob@example.org', text: 'Hello, Bob' });
+  await sendDraft(mail, late.id);
+  expect(smtp.mails.at(-1)!.source).toContain('Hello, Bob');
+});
+
+test('what was changed after a mail was refused does not go with that mail', async () => {
+  const { id } = draft({ to: 'bob@example.org', text: '400' });
+  smtp.refuse(550);
+  const { details } = await sendDraft(mail, id).catch(error => error);
+  draft({ id, text: '500' });
+  smtp.refuse(null);
+  expect(await retryOutbox(mail, details.outboxId)).toMatchObject({ status: 'sent' });
+  const left = listDrafts(mail).find(other => other.id === id);
+  expect(left).toMatchObject({ text: '500' });
+  expect(left).not.toHaveProperty('outboxStatus');
+  await sendDraft(mail, id);
+  expect(smtp.mails.map(({ source }) => /\r\n([45]00)\r\n/.exec(source)?.[1])).toEqual(['400', '500']);
 });
 
 test('agents write and send only where the user lets them', async () => {

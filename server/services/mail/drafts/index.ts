@@ -15,6 +15,7 @@ import { cleanupUploads, uploadIds } from '../uploads.ts';
 import { answerTo } from './answer.ts';
 import { normalizeAttachments } from './attachments.ts';
 import { contentOf, type DraftContent, EMPTY_CONTENT, MAX_TEXT_LENGTH } from './content.ts';
+import { findHistory, refuseOnItsWay, standingOf } from './history.ts';
 import { readRecipients } from './recipients.ts';
 
 export { sendDraft } from './send.ts';
@@ -22,14 +23,15 @@ export { sendDraft } from './send.ts';
 const MODES: DraftMode[] = ['new', 'reply', 'replyAll', 'forward'];
 const MAX_SUBJECT_LENGTH = 1000;
 
-export function listDrafts({ store }: MailService, accountId?: string): MailDraft[] {
+export function listDrafts(mail: MailService, accountId?: string): MailDraft[] {
+  const { store } = mail;
   const rows = accountId
     ? store.all<DraftRow>(
         'SELECT * FROM mail_drafts WHERE account_id = ? ORDER BY updated_at DESC',
         accountId,
       )
     : store.all<DraftRow>('SELECT * FROM mail_drafts ORDER BY updated_at DESC');
-  return rows.map(publicDraft);
+  return rows.map(row => publicDraft(mail, row));
 }
 
 /** Makes a draft, or changes one; whatever the input leaves open stays, or follows from the answered message. */
@@ -40,6 +42,7 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
     throw draftChanged();
   }
   const account = accountOf(mail, input.accountId ?? stored?.account_id, stored, caller);
+  if (stored) refuseOnItsWay(mail, stored.id);
   const mode = input.mode ?? stored?.mode ?? 'new';
   if (!MODES.includes(mode)) throw new Refusal(400, t('mail.draft.badMode'));
 
@@ -71,6 +74,8 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
     draftId = isLocalId(input.key) ? draftIdOf(input.key) : newId('draft');
     // The answer to an earlier request, which has made it, was lost, or that request is the later one to arrive.
     if (store.get('SELECT 1 FROM mail_drafts WHERE id = ?', draftId)) throw draftChanged();
+    // Others have sent that one meanwhile, and this one would count as sent, too.
+    if (findHistory(store, draftId).length > 0) draftId = newId('draft');
     store.insert('mail_drafts', {
       id: draftId,
       account_id: account.id,
@@ -85,13 +90,15 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   }
   if (stored) cleanupUploads(store, uploadIds(stored));
   broadcast('mail_thread_updated', { accountId: account.id, draftId });
-  return publicDraft(findDraft(store, draftId));
+  return publicDraft(mail, findDraft(store, draftId));
 }
 
 const draftChanged = () => new Refusal(409, t('mail.draft.changed'), { code: 'DRAFT_CHANGED' });
 
-export function deleteDraft({ store }: MailService, draftId: string): { deleted: true } {
+export function deleteDraft(mail: MailService, draftId: string): { deleted: true } {
+  const { store } = mail;
   const draft = findDraft(store, draftId);
+  refuseOnItsWay(mail, draftId);
   store.run('DELETE FROM mail_drafts WHERE id = ?', draftId);
   cleanupUploads(store, uploadIds(draft));
   return { deleted: true };
@@ -135,7 +142,7 @@ function lettersOf(input: MailDraftInput, { text, html, leftOut }: DraftContent)
   };
 }
 
-function publicDraft(row: DraftRow): MailDraft {
+function publicDraft(mail: MailService, row: DraftRow): MailDraft {
   const { to, cc, bcc, subject, text, html, forwarded, inReplyTo, threadId } = contentOf(row);
   return {
     id: row.id,
@@ -154,5 +161,6 @@ function publicDraft(row: DraftRow): MailDraft {
     createdBy: row.created_by,
     createdAt: row.created_at,
     updatedAt: row.updated_at,
+    ...standingOf(mail, row.id),
   };
 }

@@ -3,13 +3,13 @@ import type { MailOutboxItem, MailSender } from '../../../shared/records/mail.ts
 import { Refusal } from '../../../shared/refusal.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { DraftRow, OutboxRow, StoredAttachment } from '../database/rows.ts';
-import { OUTBOX_COLUMNS } from '../outbox/items.ts';
 import { publicItem } from '../outbox/publicItem.ts';
 import { storedList } from '../storedList.ts';
 import type { MailService } from '../types.ts';
 import { cleanupUploads, uploadIds } from '../uploads.ts';
 import { readAttachments } from './attachments.ts';
 import { contentOf } from './content.ts';
+import { findHistory } from './history.ts';
 import { outgoingBody } from './outgoing.ts';
 
 /** Sends a draft at most once, however often it is asked to: what became of earlier attempts decides. */
@@ -23,8 +23,7 @@ export async function sendDraft(
 }
 
 function checkAgent({ store }: MailService, draftId: string): void {
-  const accountId =
-    findDraft({ store }, draftId)?.account_id ?? findHistory({ store }, draftId)[0]?.account_id;
+  const accountId = findDraft({ store }, draftId)?.account_id ?? findHistory(store, draftId)[0]?.account_id;
   if (!accountId) throw new Refusal(404, t('mail.draft.notFound'));
   const account = accountRow(store, accountId);
   if (account.enabled !== 1) throw new Refusal(400, t('mail.agent.disabled'));
@@ -34,7 +33,7 @@ function checkAgent({ store }: MailService, draftId: string): void {
 async function sendInLine(mail: MailService, draftId: string): Promise<OutboxRow> {
   const { store, outbox } = mail;
   const draft = findDraft(mail, draftId);
-  const history = findHistory(mail, draftId);
+  const history = findHistory(store, draftId);
   const [newest] = history;
   const uploads = draft ? uploadIds(draft) : [];
 
@@ -69,7 +68,15 @@ async function sendAnew(
   const attachments = await readAttachments(store, carried, forwarded);
   const { id } = await outbox.enqueue({
     account: accountRow(store, draft.account_id),
-    draft: { id: draft.id, subject, textBody: text, htmlBody: html, inReplyTo, references },
+    draft: {
+      id: draft.id,
+      version: draft.updated_at,
+      subject,
+      textBody: text,
+      htmlBody: html,
+      inReplyTo,
+      references,
+    },
     to,
     cc,
     bcc,
@@ -89,14 +96,4 @@ const blocked = ({ id: outboxId, status: outboxStatus }: OutboxRow, reason: stri
 
 function findDraft({ store }: Pick<MailService, 'store'>, draftId: string): DraftRow | undefined {
   return store.get<DraftRow>('SELECT * FROM mail_drafts WHERE id = ?', draftId);
-}
-
-/** What was sent of a draft, or tried to, the newest first. */
-function findHistory({ store }: Pick<MailService, 'store'>, draftId: string): OutboxRow[] {
-  return store.all<OutboxRow>(
-    `SELECT ${OUTBOX_COLUMNS} FROM mail_outbox WHERE draft_key = ? OR draft_id = ?
-     ORDER BY created_at DESC, rowid DESC`,
-    draftId,
-    draftId,
-  );
 }

@@ -15,9 +15,11 @@ import {
   changeItem,
   endAttempt,
   findItem,
+  OUTBOX_COLUMNS,
   refillItem,
 } from './items.ts';
 import { type Delivery, type Envelope, SmtpClient } from './smtp.ts';
+import { tellCutOff } from './tellCutOff.ts';
 
 const SEND_SILENCE_MS = 60_000;
 const TEST_SILENCE_MS = 30_000;
@@ -53,6 +55,7 @@ export class Outbox implements OutboxService {
     const content: Content = {
       draft_id: draft.id,
       draft_key: draft.id,
+      ...(draft.version && { draft_version: draft.version }),
       subject: draft.subject,
       raw_mime: await composeMessage(message, messageId),
       envelope_json: JSON.stringify(envelope),
@@ -107,7 +110,9 @@ export class Outbox implements OutboxService {
       return this.storeSent(outboxId);
     }
     if (outcome !== 'not_sent') throw new Refusal(400, t('mail.outbox.unknownOutcome'));
-    return changeItem(this.#mail.store, item, { status: 'failed', error: t('mail.outbox.notSent') });
+    return announce(
+      changeItem(this.#mail.store, item, { status: 'failed', error: t('mail.outbox.notSent') }),
+    );
   }
 
   storeSent(outboxId: string): Promise<OutboxRow> {
@@ -120,11 +125,14 @@ export class Outbox implements OutboxService {
   }
 
   recoverInterrupted(): number {
-    return this.#mail.store.run(
-      "UPDATE mail_outbox SET status = 'uncertain', error = ?, updated_at = ? WHERE status = 'sending'",
-      t('mail.outbox.interrupted'),
-      new Date().toISOString(),
-    ).changes;
+    const { store } = this.#mail;
+    const sending = `SELECT ${OUTBOX_COLUMNS} FROM mail_outbox WHERE status = 'sending'`;
+    const items = store.all<OutboxRow>(sending);
+    for (const item of items) {
+      tellCutOff(item, 'uncertain');
+      changeItem(store, item, { status: 'uncertain', error: t('mail.outbox.interrupted') });
+    }
+    return items.length;
   }
 
   async stop(): Promise<void> {
@@ -170,7 +178,7 @@ export class Outbox implements OutboxService {
             : null,
       });
       endAttempt(store, attemptId, 'accepted', null);
-      this.#deleteDraft(item);
+      this.#endDraft(item);
       announce(sent);
     });
   }
@@ -189,6 +197,8 @@ export class Outbox implements OutboxService {
       // What stays marked as being sent counts as uncertain after the next start.
       console.error('[Mail] The end of a send could not be stored:', fault);
     }
+    // Nobody is there any more to hear of it.
+    if (this.#end.signal.aborted) tellCutOff(item, status);
     const details = { outboxStatus: status };
     return status === 'uncertain'
       ? new Refusal(409, t('mail.outbox.uncertain'), { details })
@@ -212,7 +222,7 @@ export class Outbox implements OutboxService {
   #settleAsSent(item: OutboxRow, copy: 'stored' | 'pending'): OutboxRow {
     const { store } = this.#mail;
     return store.transaction(() => {
-      this.#deleteDraft(item);
+      this.#endDraft(item);
       return changeItem(store, item, {
         status: 'sent',
         sent_at: item.sent_at ?? new Date().toISOString(),
@@ -223,8 +233,18 @@ export class Outbox implements OutboxService {
     });
   }
 
-  #deleteDraft({ draft_id: draftId }: OutboxRow): void {
-    if (draftId) this.#mail.store.run('DELETE FROM mail_drafts WHERE id = ?', draftId);
+  /** The draft goes with its mail, unless it was changed since: then it is one that was never sent. */
+  #endDraft({ id }: OutboxRow): void {
+    const { store } = this.#mail;
+    store.run(
+      `DELETE FROM mail_drafts WHERE EXISTS (SELECT 1 FROM mail_outbox o WHERE o.id = ?
+         AND o.draft_id = mail_drafts.id AND coalesce(o.draft_version, mail_drafts.updated_at) = mail_drafts.updated_at)`,
+      id,
+    );
+    store.run(
+      'UPDATE mail_outbox SET draft_id = NULL, draft_key = NULL WHERE id = ? AND draft_id NOT NULL',
+      id,
+    );
   }
 
   #connect(accountId: string, socketTimeout: number, limit = this.#end.signal): Promise<SmtpClient> {

@@ -17,6 +17,7 @@ type Changes = Partial<Omit<OutboxRow, 'id' | 'account_id' | 'rfc_message_id' | 
 export interface Content {
   draft_id: string;
   draft_key: string;
+  draft_version?: string;
   subject: string;
   raw_mime: Buffer;
   envelope_json: string;
@@ -51,11 +52,12 @@ export function addItem(
 /** Puts new content into an item whose last attempt has failed; its id and Message-ID stay. */
 export function refillItem(store: MailDatabase, outboxId: string, content: Content): OutboxRow {
   const { changes } = store.run(
-    `UPDATE mail_outbox SET draft_id = ?, draft_key = ?, subject = ?, raw_mime = ?, envelope_json = ?,
+    `UPDATE mail_outbox SET draft_id = ?, draft_key = ?, draft_version = ?, subject = ?, raw_mime = ?, envelope_json = ?,
        status = 'queued', provider_id = NULL, error = NULL, sent_at = NULL, sent_append_status = 'pending',
        updated_at = ? WHERE id = ? AND status = 'failed'`,
     content.draft_id,
     content.draft_key,
+    content.draft_version ?? null,
     content.subject,
     content.raw_mime,
     content.envelope_json,

@@ -1,4 +1,5 @@
 import { oneLine } from '../text/oneLine.ts';
+import { plainMarkdown } from '../text/plainMarkdown.ts';
 import { rowAddress } from './rowLink.ts';
 
 const MAX_TITLE_CHARS = 60;
@@ -14,11 +15,7 @@ export interface NamedRow {
 export const rowLines = (tableId: string, rows: NamedRow[]): string =>
   rows
     .map(({ id, title, remark }) => {
-      const link = `[${asLabel(title)}](${rowAddress({ tableId, rowId: id })})`;
+      const link = `[${plainMarkdown(oneLine(title, MAX_TITLE_CHARS))}](${rowAddress({ tableId, rowId: id })})`;
       return `- ${link}${remark ? `: ${remark}` : ''}`;
     })
     .join('\n');
-
-/** As the text of a link in Markdown, in which none of its signs is one. */
-const asLabel = (title: string): string =>
-  oneLine(title, MAX_TITLE_CHARS).replaceAll(/[\\`*_[\]<>&$~|]/g, sign => `&#${sign.codePointAt(0)};`);
