@@ -196,7 +196,7 @@ test('who has files indexed before leaving, and goes elsewhere meanwhile, stays 
   expect(await pots.count()).toBe(1);
 });
 
-test('a library that others delete while it is open goes away with a word', async () => {
+test('a library that others delete while it is open goes away with a word, and its files into no other', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   for (const name of ['Tents', 'Stoves']) await backend.json('/api/libraries', { body: { name } });
@@ -204,9 +204,14 @@ test('a library that others delete while it is open goes away with a word', asyn
   await openScreen(page, 'Library');
   await press(page, 'Tents');
   const isTold = page.locator('.toast', { hasText: 'Library deleted' }).waitFor();
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Upload Files')]);
   const { id } = libraries.find(({ name }: { name: string }) => name === 'Tents');
   await backend.request(`/api/libraries/${id}`, { method: 'DELETE' });
   await isTold;
+  await chooser.setFiles({ name: 'salaries.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann 5000') });
+  await page.getByText('Nothing was uploaded, as the library has been deleted').waitFor();
+  const [other] = (await backend.json('/api/libraries')).libraries;
+  expect((await backend.json(`/api/libraries/${other.id}/waiting`)).files).toEqual([]);
 });
 
 test('a library goes to another workbench as a file, and comes back over the old one', async () => {

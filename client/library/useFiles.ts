@@ -29,9 +29,13 @@ export function useFiles() {
     forget,
   });
 
-  async function upload(chosen: File[]): Promise<void> {
-    const id = library.currentLibraryId;
-    if (!id || chosen.length === 0 || files.uploaded !== null) return;
+  /** `id` names the library that was in hand when the user began to choose: others may have deleted it since. */
+  async function upload(chosen: File[], id: string): Promise<void> {
+    if (chosen.length === 0 || files.uploaded !== null) return;
+    if (!library.libraries.some(known => known.id === id)) {
+      toast.error(t('library.toast.nothingUploaded'));
+      return;
+    }
     if (library.isIndexingCurrent) {
       toast.info(t('library.upload.indexingWait'));
       return;

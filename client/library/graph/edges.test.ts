@@ -17,9 +17,9 @@ test('entries of a run form a chain, and what else joins those of a page is draw
 });
 
 test('an edge is drawn and deleted in either direction, and only drawn ones are stored', () => {
-  const known = [edge('a', 'b', 'semantic'), edge('b', 'c')];
-  expect(withEdge(known, edge('b', 'a'))).toBeNull();
-  expect(withEdge(known, edge('a', 'c'))).toEqual([edge('b', 'c'), edge('a', 'c')]);
+  const known = [edge('a', 'b', 'batch'), edge('b', 'c')];
+  expect(withEdge(known, edge('c', 'b'))).toBeNull();
+  expect(withEdge(known, edge('b', 'a'))).toEqual([edge('b', 'c'), edge('b', 'a')]);
   expect(withoutEdge(known, edge('c', 'b'))).toEqual([]);
 });
 

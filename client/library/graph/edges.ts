@@ -34,11 +34,11 @@ export function edgesAmong(entries: LibraryEntry[], known: LibraryEdge[]): Drawn
   return [...edges.values()];
 }
 
-/** What is stored when an edge is drawn; nothing when the two are joined already. */
+/** What is stored when an edge is drawn; nothing when somebody has joined the two already. */
 export function withEdge(known: LibraryEdge[], edge: LibraryEdge): LibraryEdge[] | null {
   const key = edgeKey(edge);
-  if (known.some(other => edgeKey(other) === key)) return null;
-  return [...known.filter(isOwn), edge];
+  const drawn = known.filter(isOwn);
+  return drawn.some(other => edgeKey(other) === key) ? null : [...drawn, edge];
 }
 
 export function withoutEdge(known: LibraryEdge[], edge: DrawnEdge): LibraryEdge[] {

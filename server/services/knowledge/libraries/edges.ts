@@ -5,7 +5,10 @@ const LARGEST_MESH = 30;
 
 type Pair = { source?: unknown; target?: unknown; type?: unknown };
 
-/** All edges of a graph. Two entries have one edge at most: the first of these reasons names its type. */
+/**
+ * All edges of a graph. Two entries have one edge at most: the first of these reasons names its type, and what somebody has
+ * drawn comes before what was found.
+ */
 export function joinEntries(
   nodes: Pick<LibraryNode, 'id' | 'batchId' | 'metadata'>[],
   drawn: Pair[],
@@ -21,6 +24,7 @@ export function joinEntries(
   const addGroups = (groups: Map<string, string[]>, type: string) => {
     for (const group of groups.values()) for (const pair of pairs(group)) add(pair, type);
   };
+  for (const edge of drawn) add(edge, 'manual');
   addGroups(
     groupBy(nodes, node => (node.batchId ? [node.batchId] : [])),
     'batch',
@@ -29,7 +33,6 @@ export function joinEntries(
     groupBy(nodes, node => tagsOf(node.metadata.tags)),
     'tag',
   );
-  for (const edge of drawn) add(edge, 'manual');
   for (const pair of neighbours) add(pair, 'semantic');
   return [...edges.values()];
 }

@@ -201,10 +201,10 @@ test('draws entries that belong together, and keeps what the user has placed and
     { id: 'd' },
   ]);
   expect(graph.edges).toEqual([
-    { source: 'a', target: 'b', type: 'batch' },
+    { source: 'd', target: 'c', type: 'manual' },
+    { source: 'b', target: 'a', type: 'manual' },
     { source: 'a', target: 'c', type: 'tag' },
     { source: 'b', target: 'c', type: 'tag' },
-    { source: 'd', target: 'c', type: 'manual' },
   ]);
   expect(await call('POST', `/${id}/graph/nodes`, {})).toEqual({
     status: 400,
