@@ -41,6 +41,8 @@ export async function callTool(
   const room = { contextLimit: DEFAULT_CONTEXT_LIMIT, resultTokens: MAX_RESULT_TOKENS };
   const context = {
     runtimeCtx: ctx,
+    exchange: { id: 'call', message: Symbol('answer') },
+    hasInView: () => true,
     sessionId: 's',
     step: 1,
     spawnDepth: 0,

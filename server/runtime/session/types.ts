@@ -112,9 +112,21 @@ export interface ToolDefinition {
   onlyReads?: true;
 }
 
+/** A call with what the model was told. */
+export interface ToolExchange {
+  id: string;
+  /** Stands for the answer of the model in which it was written. */
+  message: symbol;
+  /** Absent as long as the tool runs. */
+  result?: string;
+}
+
 /** What a tool knows of the turn that calls it. */
 export interface CallContext {
   sessionId: string;
+  exchange: ToolExchange;
+  /** Whether the model had the result of another call before it when it wrote this one. */
+  hasInView: (exchange: ToolExchange) => boolean;
   /** Names what the model remembers: its chat with the user over all turns, or else this turn alone. */
   conversation: string;
   step: number;

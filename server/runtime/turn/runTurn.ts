@@ -55,6 +55,7 @@ function startTurn(ctx: RuntimeContext, sessionId: string, options: TurnOptions)
     llmStream: withoutRefusedPictures(withReasoningContract(options.llmStream ?? streamChat)),
     now: options.now ?? Date.now,
     tools: [],
+    request: [],
     step: 1,
     window: openWindow(options.maxIterations ?? AGENT_MAX_ITERATIONS),
     repeats: openRepeatGuard(options.initialLoopGuard),
@@ -75,6 +76,7 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
     const request = await prepareRequest(turn);
     if (!Array.isArray(request)) return request;
 
+    turn.request = request;
     raise(turn, 'agent/step-started', { step: turn.step });
     const call = await timed(turn, () => callModel(turn, request));
     if (call.type === 'cancelled') {

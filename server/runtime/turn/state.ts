@@ -1,12 +1,13 @@
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolStep } from '../../shared/records/chat.ts';
-import type { ModelStream, ToolSchema } from '../llm/types.ts';
+import type { ModelStream, ToolSchema, WireMessage } from '../llm/types.ts';
 import type {
   CallContext,
   ContextEvents,
   NewSessionEvent,
   RuntimeContext,
   SessionEvent,
+  ToolExchange,
 } from '../session/types.ts';
 import type { BudgetWindow } from './budget.ts';
 import type { IntraCompaction } from './intraCompaction.ts';
@@ -22,6 +23,8 @@ export interface Turn {
   readonly llmStream: ModelStream;
   readonly now: () => number;
   tools: ToolSchema[];
+  /** What the model has answered last. */
+  request: WireMessage[];
   /** Grows by one after every step that called tools. */
   step: number;
   window: BudgetWindow;
@@ -58,7 +61,7 @@ export function raise<Name extends TurnEvent>(
   turn.ctx.raise(name, { ...payload, sessionId, meta: options.toolMeta } as ContextEvents[Name]);
 }
 
-export function callContext(turn: Turn, resultTokens: number): CallContext {
+export function callContext(turn: Turn, exchange: ToolExchange, resultTokens: number): CallContext {
   const {
     llm,
     signal,
@@ -70,6 +73,8 @@ export function callContext(turn: Turn, resultTokens: number): CallContext {
   } = turn.options;
   return {
     sessionId: turn.sessionId,
+    exchange,
+    hasInView: other => turn.request.some(message => tells(message, other)),
     conversation: chat ? `${chat.agentId} ${chat.resetAt}` : `${turn.sessionId} ${toolMeta?.taskId}`,
     step: turn.step,
     runtimeCtx: turn.ctx,
@@ -83,6 +88,10 @@ export function callContext(turn: Turn, resultTokens: number): CallContext {
     subagentAutoDeliver: Boolean(inbox),
   };
 }
+
+/** Where calls of several messages have the same id, requests name the later ones anew. What was cut tells another text. */
+const tells = ({ role, content, tool_call_id: id = '' }: WireMessage, { id: own, result }: ToolExchange) =>
+  role === 'tool' && content === result && (id === own || id.startsWith(`${own}-`));
 
 /** Adds a call of the model to the turn's figures, however it ends. */
 export async function timed<Result>(turn: Turn, callOfModel: () => Promise<Result>): Promise<Result> {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
+import type { CallContext, ToolExchange } from '../session/types.ts';
 import { CANCELLED_RESULT } from '../toolWire/index.ts';
 import { estimateTokens } from '../window/tokens.ts';
 import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
@@ -24,6 +25,7 @@ export async function runToolCalls(
   calls: AskedCall[],
   room: ResultRoom,
 ): Promise<'done' | 'cancelled' | 'loop-breaker'> {
+  const message = Symbol('answer');
   for (const [index, call] of calls.entries()) {
     if (isCancelled(turn)) {
       refuseCalls(turn, calls.slice(index), CANCELLED_RESULT);
@@ -35,8 +37,9 @@ export async function runToolCalls(
       return 'loop-breaker';
     }
     if (turn.repeats.repeatCount === WARN_AT_REPEATS) warnOfRepeats(turn, call.name);
-    const result = await runToolCall(turn, call, room.share(calls.length - index));
-    room.take(estimateTokens(result));
+    const exchange: ToolExchange = { id: call.id, message };
+    exchange.result = await runToolCall(turn, call, exchange, room.share(calls.length - index));
+    room.take(estimateTokens(exchange.result));
   }
   return 'done';
 }
@@ -55,13 +58,20 @@ export function refuseCalls(turn: Turn, calls: ToolCall[], reason: string): void
   }
 }
 
-async function runToolCall(turn: Turn, call: AskedCall, room: number): Promise<string> {
+async function runToolCall(
+  turn: Turn,
+  call: AskedCall,
+  exchange: ToolExchange,
+  room: number,
+): Promise<string> {
   const { name } = call;
   const { args, fault } = readArguments(turn, call);
   raise(turn, 'agent/tool-started', { name, args: projectArgs(name, args) });
 
   const startedAt = turn.now();
-  const { ok, raw } = fault ? { ok: false, raw: fault } : await execute(turn, name, args, room);
+  const { ok, raw } = fault
+    ? { ok: false, raw: fault }
+    : await execute(turn, name, args, callContext(turn, exchange, room));
   const isPage = ok && turn.ctx.tools.registry.get(name)?.isPaged;
   const { sessionId, step } = turn;
   const result = isPage ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
@@ -107,11 +117,11 @@ async function execute(
   turn: Turn,
   name: string,
   args: Record<string, unknown>,
-  room: number,
+  context: CallContext,
 ): Promise<{ ok: boolean; raw: string }> {
   const note = noteAction(turn, name, args);
   try {
-    const answer = await turn.ctx.tools.call(name, args, callContext(turn, room));
+    const answer = await turn.ctx.tools.call(name, args, context);
     const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
     return note.end({ ok: true, raw: projectResult(name, text, args) });
   } catch (error) {

@@ -4,10 +4,10 @@ import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
 import { createDoc, getDoc, updateDoc } from '../../../services/knowledge/index.ts';
 import { endEmbeddings } from '../../embeddings/index.ts';
-import type { NewSessionEvent } from '../../session/types.ts';
+import type { ToolExchange } from '../../session/types.ts';
 
 initDb();
-const { call, ctx } = agentTools();
+const { call } = agentTools();
 const heard: unknown[] = [];
 const stopListening = addListener((event, data) => heard.push([event, data]));
 afterAll(() => {
@@ -121,22 +121,38 @@ test('whoever doesn’t know a document reads it before replacing it, unless all
   expect(getDoc(id).content).toBe('Wednesday');
 });
 
-test('what a long chat has left behind is shown again before it is replaced', async () => {
-  const id = idOf(await call('kb_write', { title: 'Offer', content: 'Tea' }));
-  updateDoc(id, { content: '# Offer\n\nTea: 5 EUR' });
-  await call('kb_read', { doc_id: id });
-  const log = (event: NewSessionEvent) => ctx.sessions.append('s', event);
-  log({ type: 'system/message', content: `The agent has written an offer (${id}).` });
-  const write = { id: 'c', name: 'kb_write', arguments: JSON.stringify({ doc_id: id }) };
-  log({ type: 'assistant/message', toolCalls: [write] });
-  expect(await call('kb_write', { doc_id: id, content: 'Cups' })).toMatch(
-    /^Error: 文档未改动.*\n.*\n# Offer\n/,
-  );
-  log({ type: 'tool/result', toolCallId: 'c', name: 'kb_write', content: '', rawContent: '', ok: false });
-  log({ type: 'assistant/message', toolCalls: [write] });
-  await call('kb_write', { doc_id: id, content: 'Cups' });
-  expect(getDoc(id).content).toBe('Cups');
-  ctx.sessions.reset('s');
+/** Calls that an agent has written in one message, having the results of these others in view. */
+function message(...seen: ToolExchange[]) {
+  const answer = Symbol('answer');
+  return async (name: string, args: object) => {
+    const exchange: ToolExchange = { id: name, message: answer };
+    exchange.result = await call(name, args, { exchange, hasInView: other => seen.includes(other) });
+    return exchange;
+  };
+}
+
+test.each<[string, string, object, string]>([
+  ['wrote it, too', 'kb_write', { content: '# Offer\n\nTea:  EUR\n\nBye' }, '# Offer\n\nTea: 5 EUR\n\nPaid'],
+  ['read it', 'kb_read', {}, '# Offer\n\nTea: 5 EUR\n\nPaid'],
+  ['moved it', 'kb_move', { folder: 'Old' }, '# Offer\n\nTea: 5 EUR\n\nPaid'],
+])('a price outlives an agent that %s in the same message', async (_, tool, args, expected) => {
+  const made = await message()('kb_write', { title: 'Offer', content: 'Tea:  EUR' });
+  const doc_id = idOf(made.result!);
+  updateDoc(doc_id, { content: '# Offer\n\nTea: 5 EUR' });
+  const write = { doc_id, content: '# Offer\n\nTea:  EUR\n\nPaid' };
+  const knowing = message(made);
+  await knowing(tool, { doc_id, ...args });
+  await knowing('kb_write', write);
+  expect(getDoc(doc_id).content).toBe(expected);
+
+  updateDoc(doc_id, { content: 'Tea: 6 EUR' });
+  const unknowing = message();
+  const first = await unknowing(tool, { doc_id, ...args });
+  const second = await unknowing('kb_write', write);
+  expect(second.result).toMatch(/^Error: 文档未改动.*\n.*\nTea: 6 EUR$/);
+  expect(getDoc(doc_id).content).toBe('Tea: 6 EUR');
+  await message(first, second)('kb_write', write);
+  expect(getDoc(doc_id).content).toBe(write.content);
 });
 
 test('lines that an agent hasn’t come to stay when it replaces what it has read', async () => {

@@ -1,7 +1,7 @@
 import { diffIndices } from 'node-diff3';
 import { mergeTextsBy } from '../../../shared/rules/text/mergeTexts.ts';
 import { passageOf } from '../../../shared/rules/text/passage.ts';
-import type { CallContext, SessionEvent } from '../../session/types.ts';
+import type { CallContext } from '../../session/types.ts';
 import {
   answer,
   FLAG,
@@ -112,7 +112,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
       },
       { replace_all: { ...FLAG, description: '替换全部出现而非要求唯一匹配' } },
     ),
-    execute: ({ doc_id, old_string, new_string, replace_all }, { conversation }) =>
+    execute: ({ doc_id, old_string, new_string, replace_all }, call) =>
       answer('Error', async () => {
         const id = documentId(doc_id);
         existing(documents, id);
@@ -137,7 +137,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         }
         const content = parts.join(replacement);
         await documents.write(id, content, agentId);
-        seenText(conversation, id).addChange(before, content, known => {
+        seenText(call, id).addChange(before, content, known => {
           const knownParts = splitAt(known, old_string);
           return knownParts.length === parts.length ? knownParts.join(replacement) : null;
         });
@@ -208,7 +208,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
 function readPage(
   documents: AgentDocuments,
   id: string,
-  { conversation, resultTokens }: CallContext,
+  call: CallContext,
   { offset, limit }: { offset?: unknown; limit?: unknown } = {},
 ): string {
   const content = documents.read(id);
@@ -217,8 +217,8 @@ function readPage(
   if (start > all.length) throw new ToolRefusal(`offset ${start} 超出文档长度（共 ${all.length} 行）`);
   const wanted = Math.floor(Number(limit ?? DEFAULT_LINES));
   const count = Number.isNaN(wanted) ? DEFAULT_LINES : Math.min(MAX_LINES, Math.max(1, wanted));
-  const { lines, end, cap } = takeLines(all, start, count, resultTokens);
-  seenText(conversation, id).addPage(content, start, lines.map(withoutCutMark));
+  const { lines, end, cap } = takeLines(all, start, count, call.resultTokens);
+  seenText(call, id).addPage(content, start, lines.map(withoutCutMark));
   const next = end < all.length ? `续读用 offset=${end + 1}` : '已到文末';
   return [
     `[行 ${start}-${end} / 共 ${all.length} 行${cap ? `；单页 ${cap} 封顶` : ''}；${next}]`,
@@ -250,9 +250,9 @@ interface Writer {
 async function replace({ documents, agentId, call }: Writer, id: string, given: string): Promise<string> {
   existing(documents, id);
   const now = documents.read(id);
-  const seen = seenText(call.conversation, id);
+  const seen = seenText(call, id);
   const isOwn = !now.trim() || documents.isOwn(id, agentId);
-  const base = isOwn ? now : isInView(call, id) ? seen.get() : undefined;
+  const base = isOwn ? now : seen.get();
   if (base === undefined) {
     const room = { ...call, resultTokens: call.resultTokens - REFUSAL_TOKENS };
     throw new ToolRefusal(`${UNREAD}\n${readPage(documents, id, room)}`);
@@ -265,25 +265,13 @@ async function replace({ documents, agentId, call }: Writer, id: string, given: 
   return `${updated(documents, id, '替换', content)}${others}`;
 }
 
-/** Of a long chat the model sees the end and a summary: what it has read before that it can't write again. */
-function isInView({ runtimeCtx, sessionId }: CallContext, id: string): boolean {
-  const events = runtimeCtx.sessions.events(sessionId);
-  const own = events.findLastIndex(({ type }) => type === 'assistant/message');
-  const isFirstCall = own >= 0 && own === events.length - 1;
-  const isAbout = (event: SessionEvent) =>
-    event.type === 'assistant/message'
-      ? event.toolCalls?.some(call => call.arguments.includes(id))
-      : event.type === 'tool/result' && event.name === 'kb_write' && event.content.includes(id);
-  return !isFirstCall || events.slice(0, own).some(isAbout);
-}
-
 async function append({ documents, agentId, call }: Writer, id: string, given: string): Promise<string> {
   existing(documents, id);
   const now = documents.read(id);
   const add = (text: string) => `${text.trimEnd()}\n\n${given}`;
   const content = add(now);
   await documents.write(id, content, agentId);
-  seenText(call.conversation, id).addChange(now, content, add);
+  seenText(call, id).addChange(now, content, add);
   return updated(documents, id, '追加', content);
 }
 
@@ -300,7 +288,7 @@ async function create(
   const folder = folderOf(documents, givenFolder);
   const content = given.startsWith('#') ? given : `# ${title}\n\n${given}`;
   const id = await documents.create({ title, content, folder, agentId });
-  seenText(call.conversation, id).set(content);
+  seenText(call, id).set(content);
   const place = folder && `，文件夹: ${folder}`;
   return `文档已创建：「${documents.titleOf(content, id)}」（id: ${id}${place}）`;
 }

@@ -1,6 +1,7 @@
 import { diffIndices } from 'node-diff3';
 import { commonEnds } from '../../../shared/rules/text/alignTexts.ts';
 import { mergeTextsBy } from '../../../shared/rules/text/mergeTexts.ts';
+import type { CallContext, ToolExchange } from '../../session/types.ts';
 
 /** A document as an agent knows it. */
 interface Seen {
@@ -10,41 +11,60 @@ interface Seen {
   known: string[][];
 }
 
+/** What an agent has learnt by a call. */
+interface Lesson {
+  exchange: ToolExchange;
+  /** It has written the text itself, and knew it before the call was answered. */
+  isOwn: boolean;
+  learn: (before: Seen | undefined) => Seen | undefined;
+}
+
 /** Of what was seen longer ago, agents are told once more what it says. */
 const MOST_TEXTS = 300;
+const MOST_LESSONS = 50;
 /** By document and conversation. */
-const texts = new Map<string, Seen>();
+const lessons = new Map<string, Lesson[]>();
 
 /**
- * What an agent knows of a document in one of its conversations: what it has read or written there itself, and nothing of
- * what others have written meanwhile.
+ * What an agent knew of a document when it wrote a call: what it had read or written there itself in this conversation and
+ * still had in view, and nothing of what others have written meanwhile.
  */
-export function seenText(conversation: string, docId: string) {
+export function seenText({ conversation, exchange, hasInView }: CallContext, docId: string) {
   const key = `${docId} ${conversation}`;
-  const get = () => texts.get(key)?.known.flat().join('\n');
-  function keep(seen: Seen): void {
-    texts.delete(key);
-    texts.set(key, seen);
-    if (texts.size > MOST_TEXTS) texts.delete(texts.keys().next().value!);
+  const isKnown = ({ exchange: other, isOwn }: Lesson) =>
+    hasInView(other) || (isOwn && other.message === exchange.message);
+  function keep(next: Lesson[]): void {
+    lessons.delete(key);
+    lessons.set(key, next.slice(-MOST_LESSONS));
+    if (lessons.size > MOST_TEXTS) lessons.delete(lessons.keys().next().value!);
   }
-  function set(text: string): void {
-    const lines = text.split('\n');
-    keep({ lines, known: [...lines.map(line => [line]), []] });
-  }
+  const add = (isOwn: boolean, learn: Lesson['learn']) =>
+    keep([...(lessons.get(key) ?? []), { exchange, isOwn, learn }]);
   return {
-    get,
-    set,
+    get: () =>
+      textOf((lessons.get(key) ?? []).filter(isKnown).reduce<Seen | undefined>(learnMore, undefined)),
+    /** All of it was written anew: whatever was known before counts no longer. */
+    set: (text: string) => keep([{ exchange, isOwn: true, learn: () => wholly(text) }]),
     /** Lines were read, from number `start` on. */
     addPage: (now: string, start: number, page: string[]) =>
-      keep(withPage(texts.get(key) ?? { lines: [], known: [[]] }, now.split('\n'), start - 1, page)),
+      add(false, (seen = { lines: [], known: [[]] }) => withPage(seen, now.split('\n'), start - 1, page)),
     /** The agent has changed a part of the text. `change` does the same elsewhere, where it can. */
-    addChange(before: string, after: string, change: (text: string) => string | null): void {
-      const known = get();
-      if (known === undefined) return;
-      const versions = { base: before, mine: known, theirs: after };
-      set(change(known) ?? mergeTextsBy(diffIndices, versions, 'mine').text);
-    },
+    addChange: (before: string, after: string, change: (text: string) => string | null) =>
+      add(true, seen => {
+        const known = textOf(seen);
+        if (known === undefined) return undefined;
+        const versions = { base: before, mine: known, theirs: after };
+        return wholly(change(known) ?? mergeTextsBy(diffIndices, versions, 'mine').text);
+      }),
   };
+}
+
+const learnMore = (seen: Seen | undefined, { learn }: Lesson) => learn(seen);
+const textOf = (seen: Seen | undefined): string | undefined => seen?.known.flat().join('\n');
+
+function wholly(text: string): Seen {
+  const lines = text.split('\n');
+  return { lines, known: [...lines.map(line => [line]), []] };
 }
 
 function withPage({ lines, known }: Seen, now: string[], start: number, page: string[]): Seen {

@@ -32,6 +32,15 @@ test('a price that the user fills in outlives what an agent makes of the documen
   await ask(backend, kb('write', { doc_id, content: '# Offer\n\nPrice:  EUR\n\nPay in 30 days' }));
   expect(await text(backend)).toBe('# Offer\n\nPrice: 50 EUR\n\nPay in 30 days');
 
+  const terms = Array.from({ length: 300 }, (_, line) => `Term ${line}`).join('\n');
+  await fillIn(`# Offer\n\nPrice: 50 EUR\n\n${terms}`);
+  await ask(backend, kb('read', { doc_id }));
+  await fillIn(`# Offer\n\nPrice: 60 EUR\n\n${terms}`);
+  const short = { doc_id, content: '# Offer\n\nPrice: 50 EUR\n\nPay in 30 days' };
+  await ask(backend, [...kb('read', { doc_id }), ...kb('write', short)]);
+  expect(await text(backend)).toBe('# Offer\n\nPrice: 60 EUR\n\nPay in 30 days');
+  await fillIn('# Offer\n\nPrice: 50 EUR\n\nPay in 30 days');
+
   await backend.stop('SIGKILL');
   await using again = await startBackend({ ...setUp, dataDir: backend.dataDir });
   const anew = kb('write', { doc_id, content: 'Price: 50 EUR, paid' });
