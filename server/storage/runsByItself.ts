@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
-import { relative } from 'node:path';
+import { dirname, relative } from 'node:path';
 import { PROGRAM_DIRS } from '../config.ts';
+import { searchedFolders } from '../shared/programs/pathEnv.ts';
 import { followLinks, isOwnFile, leadsInto } from './places.ts';
 
 /** They hold the system's programs and settings. */
@@ -32,5 +33,8 @@ const GIT = /[\\/]\.git([\\/]|$)/i;
 export const runsByItself = (path: string): boolean =>
   !isOwnFile(path) &&
   (leadsInto(path, ...PROGRAM_DIRS, ...SYSTEM_DIRS) ||
+    searchedFolders()
+      .map(followLinks)
+      .includes(dirname(followLinks(path))) ||
     GIT.test(followLinks(path)) ||
     IN_HOME.test(relative(followLinks(homedir()), followLinks(path))));

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { followLinks, leadsInto } from '../../storage/places.ts';
@@ -9,30 +9,38 @@ import { listMcpServers } from '../../storage/settings/index.ts';
 export const SERVERS_DIR = join(DATA_DIR, 'mcp', 'servers');
 
 const SCRIPT = /\.(?:[cm]?[jt]s|py|sh|rb|pl|php|jar|exe|cmd|bat|ps1)$/i;
+/** What a program loads from its folder. */
+const LOADED = /^(?:package\.json|[^\\/]+\.(?:[cm]?[jt]s|py|rb|pl|php))$/i;
+const PACKAGES = /[\\/]node_modules[\\/]/;
 
-/** Whether a path leads to what an MCP server runs, or to a script beside it, which that may load. */
+/** Whether a path leads to what an MCP server runs, or loads by itself. */
 export function leadsToServer(path: string): boolean {
   if (leadsInto(path, SERVERS_DIR)) return true;
-  const programs = listMcpServers().flatMap(programsOf).map(followLinks);
   const place = followLinks(path);
-  return programs.some(
-    program => program === place || (SCRIPT.test(place) && dirname(program) === dirname(place)),
-  );
+  const [owner = ''] = place.split(PACKAGES, 1);
+  return listMcpServers().some(server => {
+    const { programs, folders } = placesOf(server);
+    const isLoaded = (folder: string) =>
+      LOADED.test(relative(folder, place)) || (owner !== place && (folder + sep).startsWith(owner + sep));
+    return programs.map(followLinks).includes(place) || folders.map(followLinks).some(isLoaded);
+  });
 }
 
-/** The files that its settings name as programs. */
-function programsOf({ transport, command = '', args, cwd }: McpServerEntry): string[] {
-  if (transport !== 'stdio') return [];
+/** The files that its settings name as programs, with the folders where they are or run. */
+function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
+  const none = { programs: [], folders: [] };
+  if (transport !== 'stdio') return none;
   try {
     const words = readArguments(args);
-    const programs = [command, ...words].filter(word => SCRIPT.test(word));
-    if (/[\\/]/.test(command)) programs.push(command);
+    const named = [command, ...words].filter(word => SCRIPT.test(word));
+    if (/[\\/]/.test(command)) named.push(command);
+    const start = cwd ? expandHome(cwd) : SERVERS_DIR;
     // Launchers are told the folder of a program by an argument of its own.
-    const folders = [cwd ? expandHome(cwd) : SERVERS_DIR, ...words.filter(isAbsolute)];
-    return programs.flatMap(program => folders.map(folder => resolve(folder, program)));
+    const programs = named.flatMap(word => [start, ...words.filter(isAbsolute)].map(at => resolve(at, word)));
+    return { programs, folders: [start, ...programs.map(dirname)] };
   } catch {
     // With such arguments it can't be started.
-    return [];
+    return none;
   }
 }
 

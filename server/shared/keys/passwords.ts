@@ -1,9 +1,10 @@
 import { isPlain } from './withoutKeys.ts';
 
-/** Addresses, versions, templates, and texts of another script than passwords are typed in. */
-const OTHER = /[^\x21-\x7e]|\\u[\da-f]{4}|^[a-z][\w+.-]*:\/\/|^[\^~<>=v]*\d+\.\d|[<{][^<>{}]*[>}]/i;
-/** What a program calls a password or its field, such as `oauth2_token`. */
-const NAME = /^(?=.*(?:pass|token|secret|auth))(?!(?:.*\d){3})[\w.:-]+$/i;
+/** Addresses, paths, versions, templates, and texts in another script than passwords are typed in. */
+const OTHER =
+  /[^\x21-\x7e]|\\u[\da-f]{4}|^(?:[a-z][\w+.-]*:\/\/|#|(?:[a-z]:)?[\\/][\w.-]+[\\/]|[\^~<>=v]*\d+\.\d)|[<{][^<>{}]*[>}]/i;
+/** What a program calls a field for one, such as `password2`. */
+const NAME = /oauth2|^[a-z_.]*(?:pass|password|token|secret)\d$/i;
 
 /**
  * Whether what stands behind "password" in a file of data is one. Most such values are labels, names and examples: only

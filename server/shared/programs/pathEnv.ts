@@ -1,11 +1,14 @@
 import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 
 /** Separates the path from what the shell's profile scripts print. */
 const SENTINEL = '__VNX_PATH__';
 const SHELL_TIMEOUT_MS = 2000;
+
+/** The folders where programs are found by their names. */
+export const searchedFolders = (): string[] => (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
 
 let augmenting: Promise<void> | null = null;
 

@@ -6,13 +6,20 @@ import { findInFiles } from './export/files.ts';
 
 const BODY = 'MIIEvQIBADANBgkqhkiG9w0BAQEFAASCBKcwggSjAgEAAoIBAQC7VJTUt9Us8cKj';
 const KEY = `-----BEGIN PRIVATE KEY-----\\n${BODY}\\n-----END PRIVATE KEY-----`;
+/** Without a long row of letters and digits. */
+const SHORT = `-----BEGIN PRIVATE KEY-----\nMC4CAQAwBQYDK2Vw/CIEIBs+Yq3TfZ/Jx0aWm+Rk9Pd/u5LhNc7+EgVoXiAb2Qs\n-----END PRIVATE KEY-----`;
 const PEM = KEY.replaceAll('\\n', '\n');
 
 test.each<[name: string, text: string, found: string[]]>([
   ['service-account.json', `{"type": "service_account", "private_key": "${KEY}\\n"}`, [KEY]],
   ['deploy.sh', `cat <<END\n${PEM}\nEND`, [PEM]],
+  ['id.yaml', `key: |\n  ${SHORT.replaceAll('\n', '\n  ')}`, [SHORT.replaceAll('\n', '\n  ')]],
   ['sign.js', 'pem = "-----BEGIN PRIVATE KEY-----\\n" + key + "\\n-----END PRIVATE KEY-----"', []],
-  ['db.json', '{"db":{"password":"hunter2-of,the}shop","user":"ann"}}', ['hunter2-of,the}shop']],
+  [
+    'db.json',
+    '{"db":{"password":"hunter2-of,the}shop","token":"s3cret-pass"}}',
+    ['hunter2-of,the}shop', 's3cret-pass'],
+  ],
   [
     'app.yaml',
     'db:\n  dbPassword: S3cret!pass # of Ann\n  pwd: \'p@ssword\'\n  client-secret: "19840112x"\n',
@@ -21,7 +28,7 @@ test.each<[name: string, text: string, found: string[]]>([
   ['config.js', 'const password = check1(); const x = { password: readFrom2("a") }', []],
   [
     'texts.json',
-    `{"password": "Password", "newPassword": "New password 2", "token": "login.token2", "secret": "your-secret",
+    `{"password": "Password", "newPassword": "New password 2", "token": "login.token2", "secret": "your-secret", "passphrase": "oauth2_token", "secret": "/run/secrets/db1",
       "pwd": "密码长度至少8位", "passwd": "\\u5bc6\\u7801\\u957f", "oauth-token": "^10.0.0-beta", "password": "{{input.PASS1}}",
       "token": "https://shop.example/token1", "tokens": "4f9a0c2b", "password": "Password:", "passphrase": "password2"}`,
     [],

@@ -6,6 +6,7 @@ test.each([
   ['## §3 USER Employer index', '- Call her Ann\n', '## §4 IDENTITY'],
   ['## 3. About the user', '### Family\n\ntwo\n', '## 4. Tone'],
   ['### 关于用户', '两个孩子\n', '## 工作协议'],
+  ['## User profile – Ann', '- Call her Ann\n', '## Tone'],
   ['## Notes about the user', '- Call her Ann\n', '## Tone'],
   ['## **User: Ann**', '- two children\n', '## User interface'],
   ['## 用户：安', '两个孩子\n', '## 用户界面'],

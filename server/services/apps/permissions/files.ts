@@ -1,11 +1,12 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve, sep } from 'node:path';
+import { SKILLS_DIR } from '../../../config.ts';
 import { leadsToServer } from '../../../runtime/mcp/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppPermissions, FsScope } from '../../../shared/records/appPermissions.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
-import { followLinks, isOwnFile, isSecret } from '../../../storage/places.ts';
+import { APP_DATA_ROOT, leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
+import { followLinks, isOwnFile, isSecret, leadsInto } from '../../../storage/places.ts';
 import { runsByItself } from '../../../storage/runsByItself.ts';
 import { leadsToProject } from '../programs/ownProjects.ts';
 import { effectiveGrants, scopesOf } from './effective.ts';
@@ -32,8 +33,11 @@ export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needW
   return place;
 }
 
+/** A user may have moved these elsewhere, and left a link. */
+const leadsToOwn = (path: string): boolean => isOwnFile(path) || leadsInto(path, SKILLS_DIR, APP_DATA_ROOT);
+
 /** What runs, and what agents and other apps go by. */
-const POWERFUL = [runsByItself, isOwnFile, leadsToServer, leadsToProject];
+const POWERFUL = [runsByItself, leadsToOwn, leadsToServer, leadsToProject];
 
 /** A folder as large as the home also holds such files: nobody who has opened it has meant them. */
 const isUnmeant = ({ file, folder }: Place): boolean => POWERFUL.some(leads => leads(file) && !leads(folder));

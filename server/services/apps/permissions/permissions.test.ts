@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { DATA_DIR } from '../../../config.ts';
 import { attach, cloneJobAsCopy } from '../../../models/appWorkflows.ts';
 import { initDb } from '../../../models/db.ts';
@@ -148,9 +148,18 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
         command: 'uv',
         args: ['--directory', tools, 'run', 'serve.py'],
       },
+      {
+        id: 'm3',
+        name: 'Npm',
+        transport: 'stdio',
+        command: 'npm',
+        args: ['start'],
+        cwd: join(outside, 'npm'),
+      },
       { id: 'm2', name: 'Built', transport: 'stdio', command: join(outside, 'built') },
     ],
   });
+  vi.stubEnv('PATH', join(outside, 'bin'));
   const external = [{ id: 'board', kind: 'project', path: project }];
   const packages = { 'darwin-arm64': { external: 'board', entry: 'a.js' } };
   const processes = [{ id: 'web', kind: 'service', profile: 'node', packages }];
@@ -163,6 +172,9 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     join(tools, 'serve.py'),
     join(tools, '../tools/./json.py'),
     join(outside, 'built'),
+    join(outside, 'node_modules/zod/index.js'),
+    join(outside, 'npm/package.json'),
+    join(outside, 'bin/npx'),
     join(project, 'views/a.html'),
     join(DATA_DIR, 'mcp/servers/Notes/tool.js'),
     join(DATA_DIR, 'skills/tea.md'),
@@ -170,7 +182,8 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     '/etc/profile.d/a.sh',
   ];
   expect(powerful.filter(path => writes('/', path))).toEqual([]);
-  expect(writes(outside, join(tools, 'notes.txt'))).toBe(true);
+  for (const path of [join(tools, 'notes.txt'), join(outside, 'site/node_modules/a.js')])
+    expect(writes(outside, path)).toBe(true);
   expect(writes(join(DATA_DIR, 'shared'), join(DATA_DIR, 'shared/a.txt'))).toBe(true);
 });
 

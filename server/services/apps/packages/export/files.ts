@@ -89,7 +89,7 @@ function findInFile(member: SizedMember, text: string): SecretFinding[] {
   if (text.includes('\0')) return [];
   const texts = [{ label: member.path, text }];
   const keys = findSecrets(texts, isProgram(member) ? IN_FILES : [PRIVATE_KEY]).filter(
-    ({ value }) => isKeyLike(value) && !NO_SECRET.test(value),
+    ({ kind, value }) => kind === PRIVATE_KEY[0] || (isKeyLike(value) && !NO_SECRET.test(value)),
   );
   const known = new Set(keys.map(({ value }) => value));
   const passwords = isData(member) ? findSecrets(texts, IN_DATA) : [];
