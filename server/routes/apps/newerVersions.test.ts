@@ -31,16 +31,17 @@ Short.
 
 # Experience
 `;
+const PROGRAM = {
+  id: 'web',
+  kind: 'service',
+  profile: 'node',
+  packages: { 'darwin-arm64': { entry: 'server.js' } },
+};
 const card = (action: string) =>
   `---\nid: PD-900\nname: Card\nagent: clerk\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: ${action}\n`;
 
 /** A package of an app whose agents and card are of that version. */
-async function pack(
-  id: string,
-  version: string,
-  agents = ['clerk'],
-  permissions: object = {},
-): Promise<Blob> {
+async function pack(id: string, version: string, agents = ['clerk'], more: object = {}): Promise<Blob> {
   const steps = agents.map(agent => ({ title: agent, agent, plandeckId: 'PD-900' }));
   const file = await zip({
     'manifest.json': JSON.stringify({
@@ -48,9 +49,10 @@ async function pack(
       formatVersion: 3,
       app: { id, title: 'Desk' },
       ui: { type: 'composed' },
-      permissions,
+      ...more,
       workflows: [{ alias: 'main' }],
     }),
+    ...('runtime' in more && { 'runtime/server.js': '' }),
     'ui/app.json': JSON.stringify({ version: 1, layout: { type: 'MarkdownView', id: 'a', props: {} } }),
     'job.json': JSON.stringify({ job: { title: 'Desk', crewId: 'sales' }, steps: [] }),
     'crew.json': JSON.stringify({ id: 'sales', name: `Sales ${version}`, agentIds: agents }),
@@ -145,7 +147,11 @@ test('whether an agent of an app may run scripts is up to the user, also in its 
 
 test('what was refused stays so, also after a version that did not ask for it', async () => {
   const asking = (...fs: [path: string, access: string][]) =>
-    pack('plans', 'one', [], { network: true, fs: fs.map(([path, access]) => ({ path, access })) });
+    pack('plans', 'one', [], {
+      permissions: { network: true, fs: fs.map(([path, access]) => ({ path, access })) },
+      formatVersion: 5,
+      runtime: { primary: 'web', processes: [PROGRAM] },
+    });
   const read = [{ path: '/opt/both', access: 'read' }];
   await takeIn(await asking(['/opt/plans', 'read'], ['/opt/both', 'read-write']), {
     grantedPermissions: { network: false, fs: [...read] },
@@ -160,6 +166,7 @@ test('what was refused stays so, also after a version that did not ask for it', 
     conflict: 'overwrite',
     grantedPermissions: { fs: [{ path: '/opt/./plans', access: 'read' }] },
   });
+  expect(preview.installed.awaitsStart).toBe(true);
   expect(preview.installed.refused).toEqual({
     network: false,
     fs: [

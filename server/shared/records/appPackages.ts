@@ -77,6 +77,8 @@ export interface ImportPreview {
     granted: EffectiveGrants;
     /** What was refused of what it asks for now, also if the last version didn't. */
     refused: AppRefusals;
+    /** Its programs were not to start. */
+    awaitsStart: boolean;
     runtimeBindings: Record<string, string>;
     /** The outside resources that it may use, with the places where they are. */
     external: { resource: ExternalResource; place: string }[];

@@ -145,12 +145,13 @@ test('what was refused before the last version is not ticked either', () => {
         saveAs: 'ask',
         fs: [{ path: '/a', access: 'read' }, scope('/b')],
       },
+      awaitsStart: true,
       inputs: [],
       agentsInstead: {},
     },
   } as unknown as ImportPreview;
   const form = importForm(preview);
-  expect(form.allowed).toMatchObject({ agents: false, network: false });
+  expect(form).toMatchObject({ startsPrograms: false, allowed: { agents: false, network: false } });
   expect(choicesOf(preview, form).grantedPermissions).toMatchObject({
     agents: null,
     saveAs: 'ask',

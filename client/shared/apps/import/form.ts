@@ -90,7 +90,7 @@ export function importForm(preview: ImportPreview): ImportForm {
         isAllowed: isOpen(path) && refusedAt(path) !== 'read',
       })),
     modes: Object.fromEntries(withModes.map(id => [id, (granted(id) as PermissionMode) ?? 'allow'])),
-    startsPrograms: true,
+    startsPrograms: installed?.awaitsStart !== true,
   };
 }
 

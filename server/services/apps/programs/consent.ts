@@ -3,7 +3,8 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { refusal } from '../refusals.ts';
 
 /** Whoever has taken the app in didn't want its programs to start: they wait until the user starts them. */
-export const awaitsUser = ({ appMeta }: Job): boolean => appMeta?.awaitsStart === true;
+export const awaitsUser = ({ appMeta }: Job): boolean =>
+  appMeta?.awaitsStart === true && Boolean(appMeta.runtime);
 
 /** Agents and pages can't say yes for the user. */
 export function refuseUnasked(app: Job): void {

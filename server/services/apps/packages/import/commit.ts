@@ -73,7 +73,13 @@ export function commitImport(
     const { agentIds = [], plandeckIds = [] } = before ? collectReferences(before) : {};
     const earlier = target.goesOn ? listAppDefinitions(target.id) : [];
     const ids = new InstalledIds(earlier, [...agentIds, ...plandeckIds]);
-    await installAgents(source, choices.agentChoices, recovery, ids, formerAgents(here));
+    await installAgents(
+      source,
+      choices.agentChoices,
+      recovery,
+      ids,
+      formerAgents(source.manifest.app.id, here),
+    );
     await installCards(source, recovery, ids);
     await installSkills(source, wantsOverwrite, recovery);
     const libraries = await installLibraries(source, libraryIds, recovery);
@@ -94,6 +100,7 @@ export function commitImport(
     if (target.id !== source.manifest.app.id) appMeta.title = titleOfCopy(appMeta.title ?? '');
     // The next version may leave out what the one after it asks for again.
     appMeta.refused = refusedOf(before?.appMeta ?? {});
+    if (!appMeta.runtime && before?.appMeta?.awaitsStart) appMeta.awaitsStart = true;
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {
@@ -107,11 +114,10 @@ export function commitImport(
   });
 }
 
-/** Who works for an app that is here, or has worked for it, by what its packages call them. */
-function formerAgents(app: Job | null): (packedId: string) => string[] {
-  if (!app) return () => [];
-  const { agentIds } = collectReferences(app);
-  const brought = listAppDefinitions(app.id).filter(({ kind }) => kind === 'agent');
+/** Who works for an app, or has worked for it until it was deleted, by what its packages call them. */
+function formerAgents(appId: string, app: Job | null): (packedId: string) => string[] {
+  const agentIds = app ? collectReferences(app).agentIds : [];
+  const brought = listAppDefinitions(appId).filter(({ kind }) => kind === 'agent');
   return packedId => {
     const now = agentIds.filter(id => isNamedLike(id, packedId));
     return now.length > 0 ? now : brought.filter(one => one.packedId === packedId).map(({ id }) => id);

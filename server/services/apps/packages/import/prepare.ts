@@ -103,6 +103,7 @@ function choicesFor(app: Job, next: AppPermissions): ImportPreview['installed'] 
     permissions: permissions ?? null,
     granted: effectiveGrants(app),
     refused: refusedAgain(app.appMeta ?? {}, next),
+    awaitsStart: app.appMeta?.awaitsStart === true,
     runtimeBindings: (runtimeBindings ?? {}) as Record<string, string>,
     external: (normalizeRuntime(app.appMeta?.runtime)?.external ?? []).flatMap(resource => {
       const place = externalGranted(app, resource) && externalBinding(app, resource);
