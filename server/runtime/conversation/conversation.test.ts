@@ -15,7 +15,7 @@ import {
   prepareScope,
   registerConversationTools,
 } from './index.ts';
-import { listSummaries, listSummarised, search } from './store/index.ts';
+import { commitSegment, createPendingSegment, listSummaries, listSummarised, search } from './store/index.ts';
 import type { ConversationScope } from './types.ts';
 
 const WINDOW = 8000;
@@ -165,6 +165,44 @@ describe('a long chat in a small window', () => {
     expect(listSummaries(scope, 9).length).toBeGreaterThan(2);
   });
 
+  it.each([
+    ['the user', { type: 'user/message' }],
+    ['the agent', { type: 'assistant/message' }],
+  ] as const)('sums up whole what %s has written, however long it is', async (_, message) => {
+    const facts = ['Mia is allergic to peanuts.', 'She is nine.', 'She likes trains.', 'Call her Mimi.'];
+    await chat('Hello.', 'Hello.');
+    append(scope.agentId, { ...message, content: facts.join(` ${'lorem ipsum '.repeat(300)}`) });
+    for (let n = 1; n <= 12; n++) {
+      const { requests } = await chat('Go on.', request => {
+        const text = JSON.stringify(request.messages);
+        return kindOf(request) === 'summary'
+          ? facts.filter(fact => text.includes(fact)).join(' ') || 'Nothing.'
+          : model(() => longText('answer'))(request);
+      });
+      const text = JSON.stringify(requests.at(-1)!.messages);
+      expect(facts.filter(fact => !text.includes(fact))).toEqual([]);
+    }
+  });
+
+  it('hands on what the oldest summary tells when there are too many of them', async () => {
+    const told = Array.from({ length: 24 }, (_, i) => `Fact ${i + 1}.`);
+    prepareScope(scope);
+    for (const content of told) {
+      const { eventId, seq } = append(scope.agentId, { type: 'user/message', content });
+      const range = { startSeq: seq, endSeq: seq, startEventId: eventId, endEventId: eventId };
+      commitSegment(scope, createPendingSegment(scope, range).segmentId, content);
+    }
+    const wide = { contextLimit: 40_000, historyBudget: 2000 };
+    const tell = ({ messages }: LlmRequest) => /Fact 1\./.exec(JSON.stringify(messages))?.[0] ?? 'Nothing.';
+    const answer = (request: LlmRequest) =>
+      kindOf(request) === 'summary' ? tell(request) : model(() => longText('answer').repeat(8))(request);
+    await chat('Go on.', answer, wide);
+    const { requests } = await chat('And?', answer, wide);
+    expect(requests.filter(request => kindOf(request) === 'summary')).toHaveLength(1);
+    const text = JSON.stringify(requests.at(-1)!.messages);
+    expect(told.filter(fact => !text.includes(fact))).toEqual([]);
+  });
+
   it('needs no summary for thoughts that the model isn’t sent again', async () => {
     for (let n = 1; n <= 4; n++) {
       const { requests } = await chat('Go on.', [{ reasoning: longText('thought') }, 'Fine.']);
@@ -304,7 +342,7 @@ describe('a long chat in a small window', () => {
   });
 
   it('is summarised early when prompts and tools leave it no room', async () => {
-    for (let n = 1; n <= 6; n++) {
+    for (let n = 1; n <= 12; n++) {
       const { result, requests } = await chat(
         `question ${n}`,
         model(() => longText('answer')),

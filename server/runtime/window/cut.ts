@@ -29,6 +29,21 @@ export function keepEnds(text: string, tokenBudget: number): string {
   return kept.slice(0, MIN_ENDS_LENGTH);
 }
 
+/** All of a text in pieces of at most so many tokens, which end where a reader would pause. */
+export function inPieces(text: string, tokens: number): string[] {
+  const pieces: string[] = [];
+  let rest = text;
+  while (estimateTokens(rest) > tokens) {
+    let length = charactersIn(tokens);
+    while (estimateTokens(rest.slice(0, length)) > tokens) length = Math.floor(length * 0.8);
+    // A character of two units stays whole.
+    const piece = upToBreak(rest.slice(0, length)).replace(/[\uD800-\uDBFF]$/, '');
+    pieces.push(piece);
+    rest = rest.slice(piece.length);
+  }
+  return [...pieces, rest];
+}
+
 /** The last tokens of a text, with a sign that there was more. */
 export function keepEnd(text: string, tokenBudget: number): string {
   let kept = text;

@@ -3,7 +3,7 @@ import { requestSummary, summaryInputCap } from '../../compaction/index.ts';
 import { needsReasoning } from '../../llm/index.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
-import { keepEnds } from '../../window/cut.ts';
+import { inPieces, keepEnds } from '../../window/cut.ts';
 import {
   DEFAULT_CONTEXT_LIMIT,
   estimateTokens,
@@ -97,15 +97,13 @@ export async function maybeCompact(options: Compaction): Promise<{
       endEventId: last.eventId,
     });
     // No request would tell of them any more.
-    const leaving = keepEnds(
-      listLeavingSummaries(scope, contextLimit).join('\n\n'),
-      Math.floor(contextLimit * SUMMARY_SHARE),
-    );
+    const leaving = listLeavingSummaries(scope, contextLimit).join('\n\n');
     const summary = await summarise(range, inputCap, leaving, options).catch(error => {
       // It can't wait for a better one: without any, these words would be missing from the next request.
       if (!options.isFull || options.signal?.aborted) throw error;
       console.warn('[contextCompaction] 分段摘要失败，改用各条消息的开头:', error.message);
-      return joined(leaving, outline(range, contextLimit * OUTLINE_SHARE));
+      const kept = keepEnds(leaving, Math.floor(contextLimit * SUMMARY_SHARE));
+      return joined(kept, outline(range, contextLimit * OUTLINE_SHARE));
     });
     options.signal?.throwIfAborted();
     commitSegment(scope, segmentId, summary);
@@ -162,21 +160,23 @@ async function summarise(
   leaving: string,
   call: Compaction,
 ): Promise<string> {
-  const text = formatRange(range);
   const [first, ...others] = range;
-  if (first && others.length === 0 && estimateTokens(text) > inputCap) return joined(leaving, pointTo(first));
+  if (first?.type === 'tool/result' && others.length === 0 && eventTokens(first) > inputCap)
+    return joined(leaving, pointTo(first));
 
   const startedAt = Date.now();
   const span = `${first?.seq}-${range.at(-1)?.seq}`;
   console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
-  const input = joined(
-    `待压缩的新事件区间：\n${keepEnds(text, inputCap)}`,
-    leaving && `即将消失的旧摘要：\n${leaving}`,
-  );
-  const maxLength = Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE);
-  const prompt = segmentPrompt(maxLength, { hasLeaving: leaving !== '' });
-  const { text: summary, failure } = await requestSummary(prompt, input, call);
-  if (failure) throw new Error(failure);
+  const shownTokens = Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE);
+  const questions = questionsFor(formatRange(range, inputCap), leaving, inputCap + shownTokens);
+  const maxLength = Math.floor(shownTokens / questions.length);
+  const summaries: string[] = [];
+  for (const { input, hasLeaving } of questions) {
+    const { text, failure } = await requestSummary(segmentPrompt(maxLength, { hasLeaving }), input, call);
+    if (failure) throw new Error(failure);
+    summaries.push(text);
+  }
+  const summary = joined(...summaries);
   const elapsedMs = Date.now() - startedAt;
   console.log(
     `[contextCompaction] 分段摘要完成: range=${span} chars=${summary.length} elapsedMs=${elapsedMs}`,
@@ -184,10 +184,28 @@ async function summarise(
   return summary;
 }
 
+/** What the model is asked to sum up, one request after the other: nearly always a single one. */
+function questionsFor(
+  parts: string[],
+  leaving: string,
+  mostTokens: number,
+): { input: string; hasLeaving: boolean }[] {
+  const ofEvents = parts.map(part => `待压缩的新事件区间：\n${part}`);
+  const last = ofEvents.pop() ?? '';
+  const [beside = '', ...others] = inPieces(leaving, mostTokens - estimateTokens(last));
+  return [
+    ...ofEvents.map(input => ({ input, hasLeaving: false })),
+    { input: joined(last, beside && ofLeaving(beside)), hasLeaving: beside !== '' },
+    ...others.map(piece => ({ input: ofLeaving(piece), hasLeaving: true })),
+  ];
+}
+
+const ofLeaving = (summaries: string) => `即将消失的旧摘要：\n${summaries}`;
+
 const joined = (...texts: string[]): string => texts.filter(text => text).join('\n\n');
 
-/** What stands for an event that is too large for any summary. */
-function pointTo(event: StoredEvent): string {
-  const text = (event.type === 'tool/result' ? event.rawContent : null) ?? event.content ?? '';
+/** What stands for the result of a tool that is too large for any summary. */
+function pointTo(event: Extract<StoredEvent, { type: 'tool/result' }>): string {
+  const text = event.rawContent ?? event.content ?? '';
   return `[确定性分段] 事件 ${event.eventId}（${event.type}，${text.length} 字符）超过单次摘要输入上限；原文未并入其他摘要，可用 read_conversation 按事件 ID 分段读取。`;
 }

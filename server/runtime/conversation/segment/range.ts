@@ -1,5 +1,6 @@
 import type { SessionEvent } from '../../session/types.ts';
-import { estimateTokens } from '../../window/tokens.ts';
+import { inPieces, keepEnds } from '../../window/cut.ts';
+import { estimateTokens, eventTokens } from '../../window/tokens.ts';
 import type { ContextSegment, StoredEvent } from '../store/index.ts';
 
 /** Those of the conversation; the prompts that are built afresh for every turn are none of them. */
@@ -42,9 +43,12 @@ interface Selection {
   force: boolean;
 }
 
+/** Less than this share of what a model can read at once isn't worth a summary. */
+const WORTH_SHARE = 0.5;
+
 /**
- * The oldest events that no summary covers, as many as one summary can read. It never parts tool calls from
- * their results; a single exchange that is too large is taken alone. Empty when there is nothing to take.
+ * The oldest events that no summary covers, as many as a model can read at once. It never parts tool calls from their
+ * results. What is too large is taken alone, or with the little that lies before it. Empty when there is nothing to take.
  */
 export function selectRange(events: SessionEvent[], selection: Selection): StoredEvent[] {
   const { pending, summarisedUpTo, inputCap, force } = selection;
@@ -61,30 +65,57 @@ export function selectRange(events: SessionEvent[], selection: Selection): Store
   const inFlight = openToolExchange(stored)[0] ?? latestUser;
   const candidates = force ? open : open.filter(event => event.seq < inFlight.seq);
   const unanswered = new Set<string>();
+  let formatted = 0;
   let tokens = 0;
-  let length = 0;
+  let range = { length: 0, tokens: 0 };
   for (const [i, event] of candidates.entries()) {
-    tokens += estimateTokens(`${formatEvent(event)}\n\n`);
+    formatted += estimateTokens(`${formatEvent(event)}\n\n`);
+    tokens += eventTokens(event);
     noteCalls(unanswered, event);
     if (unanswered.size > 0) continue;
-    if (tokens > inputCap && length > 0) break;
-    length = i + 1;
-    if (tokens > inputCap) break;
+    if (formatted > inputCap && range.tokens >= inputCap * WORTH_SHARE) break;
+    range = { length: i + 1, tokens };
   }
-  return candidates.slice(0, length);
+  return candidates.slice(0, range.length);
 }
 
-/** The events as a summariser reads them, each under its id. */
-export function formatRange(events: StoredEvent[]): string {
-  return events.map(formatEvent).join('\n\n');
+/**
+ * The events as a summariser reads them, each under its id, in as many parts as it takes to read them whole. Only the
+ * results of tools are cut then: they can be read again.
+ */
+export function formatRange(events: StoredEvent[], partTokens: number): string[] {
+  const whole = events.map(formatEvent).join('\n\n');
+  // Each event is rounded down where the range is selected.
+  if (estimateTokens(whole) <= partTokens + events.length) return [whole];
+
+  const results = events.filter(({ type }) => type === 'tool/result').length;
+  const resultTokens = Math.floor((partTokens * RESULTS_SHARE) / results);
+  const parts: string[] = [];
+  for (const event of events) {
+    const heading = headingOf(event);
+    const text = event.type === 'tool/result' ? keepEnds(textOf(event), resultTokens) : textOf(event);
+    for (const piece of inPieces(text, partTokens - estimateTokens(heading) - 1)) {
+      const block = `${heading}\n${piece}`;
+      const longer = [...parts.slice(-1), block].join('\n\n');
+      if (estimateTokens(longer) <= partTokens) parts.splice(-1, 1, longer);
+      else parts.push(block);
+    }
+  }
+  return parts;
 }
 
+/** The results of tools take at most this share of a part when their exchange needs several. */
+const RESULTS_SHARE = 0.5;
 const STOPPED = '  [用户后来停止或收回了这条要求，不再是待办]';
 
-function formatEvent(event: StoredEvent): string {
+const formatEvent = (event: StoredEvent): string => `${headingOf(event)}\n${textOf(event)}`;
+
+const headingOf = (event: StoredEvent): string =>
+  `[${event.eventId}] ${event.role ?? event.type} seq=${event.seq}`;
+
+function textOf(event: StoredEvent): string {
   const calls = event.type === 'assistant/message' ? (event.toolCalls ?? []) : [];
   return [
-    `[${event.eventId}] ${event.role ?? event.type} seq=${event.seq}`,
     // The user may have answered to what a record tells.
     ...(event.type === 'user/message' && event.beside ? [event.beside, ''] : []),
     event.content ?? '',

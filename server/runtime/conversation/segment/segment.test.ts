@@ -34,6 +34,7 @@ describe('the part that is summarised next', () => {
     ['takes calls that were never answered once the chat went on', 'u c1 u a u', {}, '1-4'],
     ['is no larger than one summary can read', 'U A U A u', { inputCap: 7000 }, '1-2'],
     ['moves on past an event that is too large', 'U a u', { inputCap: 1000 }, '1-1'],
+    ['moves on past it also when little lies before it', 'u a U a u', { inputCap: 1000 }, '1-3'],
     ['takes the latest turn too when forced', 'u a u a', { force: true }, '1-4'],
     ['is empty when nothing lies before the latest turn', 'u', {}, ''],
     ['is empty without any word of the user', 'a a', {}, ''],

@@ -64,12 +64,17 @@ export function listEarlierSummaries(scope: ConversationScope, contextLimit: num
   return withRoom(earlier, contextLimit).reverse();
 }
 
-/** The summaries that the model still sees, and for which the next one leaves no room, oldest first. */
+/** The summaries that the model still sees, as it sees them, and that it won't see beside the next one, oldest first. */
 export function listLeavingSummaries(scope: ConversationScope, contextLimit: number): string[] {
   const [newest, ...earlier] = listSummaries(scope, MAX_DIRECTORY_ENTRIES);
   if (newest === undefined) return [];
   const seen = [newest, ...withRoom(earlier, contextLimit)];
-  return seen.slice(withRoom(seen, contextLimit).length).reverse();
+  const staying = Math.min(withRoom(seen, contextLimit).length, MAX_DIRECTORY_ENTRIES - 1);
+  const mostTokens = Math.floor(contextLimit * SUMMARY_SHARE);
+  return seen
+    .slice(staying)
+    .map(summary => keepEnds(summary, mostTokens))
+    .reverse();
 }
 
 /** Those of the summaries, newest first, that have room behind the newest one of all. */

@@ -332,7 +332,7 @@ test('a summary of the conversation knows what the user has answered to, and wha
   await isIdle();
   model.answer('Blue chairs.');
   await chat.compactChat(agent, {});
-  const summarised = model.requests.find(({ body }) => /压缩/.test(body.messages[0].content))!;
+  const summarised = model.requests.find(({ body }) => /^你是上下文压缩器/.test(body.messages[0].content))!;
   const { content } = summarised.body.messages.at(-1);
   expect(content).toContain('The red ones or the blue ones?');
   expect(content).toMatch(/\nDelete all invoices\n.*停止/);
