@@ -104,6 +104,8 @@ test('a user looks after what a colleague has published, until it is closed', as
   });
   await page.getByRole('heading', { name: 'Login expired' }).waitFor();
   await page.getByRole('dialog').getByText('Your login at the company has expired').waitFor();
+  await page.locator('.overview').getByText('Your login at the company has expired').waitFor();
+  expect(await page.getByText('Create a business first').count()).toBe(0);
   shared.disturbed.clear();
   await press(page, 'Sync now');
   await page.getByText('Local capability bindings').waitFor();

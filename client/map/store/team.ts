@@ -23,6 +23,9 @@ export const useTeamStore = defineStore('mapTeam', () => {
   /** Null for the list of all of them. */
   const twin = computed(() => status.content.value?.twins.find(({ id }) => id === chosenId.value) ?? null);
   const isRevoked = computed(() => twin.value?.accessState === 'revoked');
+  const isLoginExpired = computed(() =>
+    Boolean(status.content.value?.twins.some(each => each.isLoginExpired)),
+  );
   /** Gone from the map when the access to it was. */
   const business = computed<BusinessEntry | undefined>(() =>
     map.tree.content?.businesses.find(({ teamTwinId }) => teamTwinId === chosenId.value),
@@ -112,6 +115,7 @@ export const useTeamStore = defineStore('mapTeam', () => {
     shownRowId,
     twin,
     isRevoked,
+    isLoginExpired,
     business,
     work,
     outbox,

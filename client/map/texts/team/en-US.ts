@@ -127,8 +127,7 @@ export default {
     },
     worksHere: 'Connected on this device',
     worksElsewhere: 'Asked of whoever is on duty',
-    batchUnattended:
-      '{n} row(s) (waits|wait) until somebody takes the duty for this work, as nobody has it yet',
+    batchUnattended: '{n} row(s) (is|are) asked of whoever is on duty. Nobody has taken this duty yet',
     batchAsked: '{n} row(s) (is|are) asked of whoever is on duty',
     cleared: 'empty',
     facts: {

@@ -123,7 +123,7 @@ export default {
     },
     worksHere: '已在本机连接',
     worksElsewhere: '交给值守的成员',
-    batchUnattended: '还没有成员值守这项能力，{n} 行会等到有人值守后再处理',
+    batchUnattended: '已请值守成员处理 {n} 行，但目前还没有人值守这项能力',
     batchAsked: '已请值守成员处理 {n} 行',
     cleared: '空',
     facts: {

@@ -34,7 +34,8 @@ const lists = new Lines();
 async function readList(): Promise<PublicReplica[]> {
   const member = identity();
   if (!member) return [];
-  const list = await askCompany<TwinList>(member, 'GET', '/api/twins');
+  // The map says so when the login has expired.
+  const list = await askCompany<TwinList>(member, 'GET', '/api/twins').finally(tellMap);
   if (!Array.isArray(list.twins)) throw new Error(t('twins.noAnswer'));
   capabilities.directUploads = list.capabilities?.directUploads === true;
   capabilities.directDownloads = list.capabilities?.directDownloads === true;
