@@ -151,6 +151,39 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await step.getByText('History (').waitFor({ state: 'detached' });
 });
 
+test('a stopped job goes on at its step after another one was deleted', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request =>
+    stepIn(request) === 2 ? [{ text: 'Dear' }, { wait: 60_000 }] : finish(request),
+  );
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const titles = ['Read', 'Write', 'Send'];
+  const { id, stepIds } = await addJob(
+    backend,
+    titles.map(title => ({ title })),
+  );
+  await backend.json('/api/workflow/start', { body: { jobId: id } });
+  await waitUntil(() => model.requests.length === 2);
+  await backend.json(`/api/jobs/${id}/cancel`, { method: 'POST' });
+  await openBoard(page);
+  await press(page, 'Report');
+  await page.getByRole('tab', { name: 'Timeline' }).click();
+  const retryAt = (title: string) =>
+    page.locator('li', { hasText: title }).getByRole('button', { name: 'Retry' });
+  await retryAt('Write').waitFor();
+  await backend.request(`/api/job-steps/${stepIds[0]}`, { method: 'DELETE' });
+  await page.locator('li', { hasText: 'Read' }).waitFor({ state: 'detached' });
+  await retryAt('Write').waitFor();
+  expect(await retryAt('Send').count()).toBe(0);
+
+  model.answerAlways(finish);
+  await retryAt('Write').click();
+  await button(page, 'Confirm Retry').click();
+  await page.locator('article').getByText('Last run').waitFor();
+  expect(await marks(page)).toEqual(['Write\nCompleted', 'Send\nCompleted']);
+});
+
 test('a letter is written, rejected, corrected and published, and each end reads alike everywhere', async () => {
   await using model = await startModelServer();
   const hasTime = Promise.withResolvers<void>();

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
-import { CHAT_NOTE } from '../shared/rules/messages/chatMessage.ts';
+import { CHAT_NOTE, STEP_NEWS } from '../shared/rules/messages/chatMessage.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 import { timeOf } from './messageParts.ts';
 import { QUESTION_TASK, STATE } from './schema/messages.ts';
@@ -97,10 +97,19 @@ export function dropWaitingMessages(): void {
     WHERE ${STATE} = 'waiting'`);
 }
 
-/** Notices of the system and of workflows. */
+/** So many notices of the system and of how jobs have ended, with the news of steps that stand between them. */
 export function listSystemMessages(limit: number): MessageRow[] {
-  const isOfSystem = `from_agent = 'system' AND type IS NOT 'node_closeout' AND type IS NOT '${CHAT_NOTE}'`;
-  return newest([[isOfSystem], ["type GLOB 'workflow_*'"], ["type GLOB 'message_*'"]], limit);
+  const aside = ['node_closeout', CHAT_NOTE, ...STEP_NEWS].map(type => `'${type}'`);
+  const isNotice = ["from_agent = 'system'", "type GLOB 'workflow_*'", "type GLOB 'message_*'"];
+  const notices = newest(
+    isNotice.map(condition => [`${condition} AND type NOT IN (${aside})`]),
+    limit,
+  );
+  const ofSteps = newest(
+    STEP_NEWS.map(type => ['type = ?', type]),
+    limit,
+  );
+  return withNewsBetween(notices, ofSteps, limit);
 }
 
 /** So many that were said, with the notices of jobs that stand between them. */
@@ -115,10 +124,12 @@ export function listCrewMessages(crewId: string, limit: number): MessageRow[] {
       ],
       limit,
     );
-  const said = find(`NOT ${IS_OF_JOB}`);
-  const notices = find(IS_OF_JOB);
-  const since = said.length < limit ? 0 : timeOf(said.at(-1)!);
-  return [...said, ...notices.filter(row => timeOf(row) >= since)].sort((a, b) => timeOf(b) - timeOf(a));
+  return withNewsBetween(find(`NOT ${IS_OF_JOB}`), find(IS_OF_JOB), limit);
+}
+
+function withNewsBetween(rows: MessageRow[], news: MessageRow[], limit: number): MessageRow[] {
+  const since = rows.length < limit ? 0 : timeOf(rows.at(-1)!);
+  return [...rows, ...news.filter(row => timeOf(row) >= since)].sort((a, b) => timeOf(b) - timeOf(a));
 }
 
 /** The agent's own chat: what it says in its crews is left out. Of that, all that meets the condition. */

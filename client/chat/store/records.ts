@@ -95,6 +95,8 @@ export interface ChatMessage {
   origin?: MessageOrigin;
   /** The node of the business map that the agent works for. */
   nodeId?: string;
+  /** A job tells it of one of its steps. */
+  isStepNews?: boolean;
   /** A notice that something went wrong. */
   isFailure?: boolean;
   /** The name of the plan or card that the user has taken, as it was proposed. */

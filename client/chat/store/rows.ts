@@ -6,7 +6,12 @@ import type {
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
 import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
-import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/messages/chatMessage.ts';
+import {
+  CHAT_NOTE,
+  STEP_NEWS,
+  splitMentions,
+  splitQuote,
+} from '../../../server/shared/rules/messages/chatMessage.ts';
 import { readableReply } from '../../../server/shared/rules/messages/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { faultText } from '../../shared/names/runFaults.ts';
@@ -165,7 +170,7 @@ const AGENT_NAME = /^【([^】]+)】/;
 export function readNotice(
   content: unknown,
   type?: string,
-): Pick<ChatMessage, 'text' | 'action' | 'jobId' | 'appId'> {
+): Pick<ChatMessage, 'text' | 'action' | 'jobId' | 'appId' | 'isStepNews'> {
   const notice = typeof content === 'string' ? parse(content) : content;
   const isPlain = !notice || typeof notice !== 'object' || Array.isArray(notice);
   if (isPlain && typeof content === 'string') {
@@ -173,7 +178,8 @@ export function readNotice(
   }
   const { title, message, action, jobId, appId } = (notice ?? {}) as Notice;
   const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
-  return { text: faultText(readableReply(text)), action, jobId, appId };
+  const isStepNews = STEP_NEWS.includes(type ?? '');
+  return { text: faultText(readableReply(text)), action, jobId, appId, isStepNews };
 }
 
 interface Notice {

@@ -78,9 +78,13 @@ test('a long job pushes nothing out of a chat', async () => {
     timestamp: new Date(Date.UTC(2026, 0, 5, 8, at)).toISOString(),
   }));
   const said = { from_agent: 'dashboard', content: 'Hello', timestamp: '2026-01-05T07:00:00.000Z' };
-  insert([{ ...said, to_agent: 'dan' }, { ...said, to_agent: 'crew-10' }, ...notices]);
+  const heard = ['agent_notice', 'workflow_error'].map(type => ({ ...said, type, from_agent: 'system' }));
+  insert([{ ...said, to_agent: 'dan' }, { ...said, to_agent: 'crew-10' }, ...heard, ...notices]);
   expect(await contents('agentId=dan')).toEqual(['Hello']);
   expect((await contents('crewId=10')).slice(0, 2)).toEqual(['Hello', 'step 10']);
+  const ofSystem: string[] = await contents('type=system');
+  expect(ofSystem.filter(content => content === 'Hello')).toHaveLength(heard.length);
+  expect(ofSystem).toContain('step 59');
 });
 
 test('tells the newest words of each chat, and what the user has had agents forget', async () => {

@@ -4,6 +4,9 @@ export const MAX_MESSAGE_LENGTH = 10_000;
 /** The type of rows in which the page notes what it has done in a conversation; agents don't read them. */
 export const CHAT_NOTE = 'chat_note';
 
+/** What a job tells of each of its steps. It would push out what the user is to hear, such as how jobs have ended. */
+export const STEP_NEWS = ['workflow_start', 'message_sent', 'agent_reply', 'workflow_step', 'workflow_retry'];
+
 /** How a message names an uploaded file, for agents that open files with their tools. */
 export const mentionFile = (path: string) => `[已上传文件: ${path}]`;
 
