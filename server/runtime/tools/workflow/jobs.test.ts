@@ -58,6 +58,15 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   const checked = JSON.stringify([...JSON.parse(changed), { title: 'Check', stepType: 'review' }]);
   await call('update_job_steps', { job_id, steps_json: checked });
   expect((await stepsOf(job_id))[2]).toMatchObject({ title: 'Check', transitions: '{"fail":"2"}' });
+  // The review stays with its step, whether the agent leaves its way out or copies it.
+  const [, write, check] = await stepsOf(job_id);
+  const replaceBy = async (list: object[]) => {
+    await call('update_job_steps', { job_id, steps_json: JSON.stringify(list) });
+    return (await stepsOf(job_id)).at(-1);
+  };
+  const moved = await replaceBy([write, { ...check, transitions: undefined }]);
+  expect(moved).toMatchObject({ id: check.id, transitions: '{"fail":"1"}' });
+  expect(await replaceBy([{ title: 'New' }, write, moved])).toMatchObject({ transitions: '{"fail":"2"}' });
   await call('update_job_steps', { job_id, steps_json: changed });
 
   const failing = JSON.stringify([{ title: 'Kept' }, {}]);

@@ -2,7 +2,7 @@ import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { anyJsonOf } from '../jsonArguments.ts';
 import { JOB_CHANGES, readJobChanges } from './jobChanges.ts';
-import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
+import { type Item, keepWays, listIn, readSteps, waysBeside } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
 
@@ -129,8 +129,9 @@ async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
   const current = await stepsOf(jobId);
   for (const [stepOrder, step] of steps.entries()) {
     const known = current.find(({ id }) => id === step.id);
-    const transitions =
-      step.transitions ?? (known?.['transitions'] ? undefined : waysBeside(stepOrder, steps));
+    const transitions = known?.transitions
+      ? keepWays(known.transitions, step.transitions, current, steps)
+      : (step.transitions ?? waysBeside(stepOrder, steps));
     const payload = stepPayload({ ...step, transitions }, stepOrder);
     await (known ? apiCall('PATCH', stepPath(step.id), payload) : apiCall('POST', path, payload));
   }

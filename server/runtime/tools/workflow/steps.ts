@@ -96,6 +96,21 @@ export function waysBeside(at: number, steps: Item[]): Item | undefined {
   return steps.length > 1 ? ways : undefined;
 }
 
+/**
+ * Where a review leads that the agent has left as it was: to the same steps, whose positions may have changed with the list.
+ * Otherwise what the agent says.
+ */
+export function keepWays(stored: unknown, said: unknown, before: Item[], after: Item[]): unknown {
+  const ways = parse(textOf(stored));
+  if (!isRecord(ways) || (said && JSON.stringify(said) !== JSON.stringify(ways))) return said;
+  const positionNow = (target: unknown) => {
+    const step = /^\d+$/.test(textOf(target)) && before[Number(target) - 1];
+    const at = step ? after.findIndex(({ id }) => id === step.id) : -1;
+    return at < 0 ? target : String(at + 1);
+  };
+  return Object.fromEntries(Object.entries(ways).map(([verdict, target]) => [verdict, positionNow(target)]));
+}
+
 function parse(json: string): unknown {
   try {
     return JSON.parse(json);
