@@ -180,8 +180,7 @@ test('a stopped job goes on at its step after another one was deleted', async ()
   model.answerAlways(finish);
   await retryAt('Write').click();
   await button(page, 'Confirm Retry').click();
-  await page.locator('article').getByText('Last run').waitFor();
-  expect(await marks(page)).toEqual(['Write\nCompleted', 'Send\nCompleted']);
+  await waitUntil(async () => (await marks(page)).join() === 'Write\nCompleted,Send\nCompleted');
 });
 
 test('a letter is written, rejected, corrected and published, and each end reads alike everywhere', async () => {

@@ -54,7 +54,7 @@ export const triggerTools: ToolFamily = ({ agentId, triggers, mail }) => {
     register_trigger: {
       description: `Register a trigger that wakes YOU at a future time or on a platform event, with an instruction that you write now.
 USE WHEN the user asks for something later: "提醒我…", "每天…", "当…的时候", "以后每次…". DO NOT USE for what can be done now.
-COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent; 50 wakes per agent per day by events and intervals.
+COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent; 50 wakes per agent per day by events and intervals, and 50 by one-shots.
 BEFORE registering, call list_triggers to avoid duplicates (duplicates are rejected: the same condition with the same instruction).
 AFTER registering you MUST tell the user in plain language what you registered, and that it can be paused or deleted in the hooks panel beside the chat.
 LOOP SAFETY: never register a trigger for the event that woke the current turn.`,
