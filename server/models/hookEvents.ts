@@ -82,11 +82,31 @@ export function listWaitingEvents(hookId: string): HeardEvent[] {
 }
 
 /** The triggers for which something waits; `isCutOff` tells whether an agent had begun with some of it. */
-export function listWaitingHooks(): { hookId: string; isCutOff: boolean }[] {
-  return queryAll<{ hookId: string; isCutOff: number }>(
-    `SELECT hook_id AS hookId, MAX(cut_tasks_json <> '[]') AS isCutOff FROM hook_events
+export function listWaitingHooks(): { hookId: string; isCutOff: boolean; count: number }[] {
+  return queryAll<{ hookId: string; isCutOff: number; count: number }>(
+    `SELECT hook_id AS hookId, MAX(cut_tasks_json <> '[]') AS isCutOff, COUNT(*) AS count FROM hook_events
       WHERE fire_id IS NULL GROUP BY hook_id ORDER BY MIN(id)`,
-  ).map(({ hookId, isCutOff }) => ({ hookId, isCutOff: isCutOff === 1 }));
+  ).map(row => ({ ...row, isCutOff: row.isCutOff === 1 }));
+}
+
+/** So much is kept one by one of what waits for a trigger, which may rest for months. */
+const KEPT_APART = 1000;
+
+/** Keeps no more than the number of what agents would only be told as a number. */
+export function countSurplus({ hookId, count }: { hookId: string; count: number }): void {
+  if (count <= KEPT_APART + 1) return;
+  const isNew = ({ cutTasks, failures }: HeardEvent) => cutTasks.length + failures === 0;
+  const [first, ...others] = listWaitingEvents(hookId).slice(KEPT_APART).filter(isNew);
+  if (!first || others.length === 0) return;
+  const surplus = [first, ...others];
+  runTransaction(() => {
+    dropWaitingEvents(others);
+    queryRun('UPDATE hook_events SET subject = NULL, count = ?, triggers_json = ? WHERE id = ?', [
+      surplus.reduce((sum, event) => sum + event.count, 0),
+      JSON.stringify([...new Set(surplus.flatMap(({ triggers }) => triggers))]),
+      first.id,
+    ]);
+  });
 }
 
 /** A fire takes along what has waited. */

@@ -535,6 +535,22 @@ test('a new row costs the same, however many wait', async () => {
   expect(told).toHaveLength(0);
 });
 
+test('of what waits for months the agent is told the number, and no more than that is kept', async () => {
+  const id = onTable();
+  queryRun('UPDATE hooks SET enabled = 0, rests = 1');
+  start();
+  for (let day = 0; day < 3; day++) {
+    for (let row = 0; row < 700; row++) addRow(`${day}-${row}`);
+    await minutes(1);
+  }
+  expect(queryAll('SELECT 1 FROM hook_events')).toHaveLength(1001);
+  resumeTrigger(id);
+  await minutes(1);
+  expect(told).toHaveLength(1);
+  expect(told[0]).toContain('共有 2100 项');
+  expect(named()).toHaveLength(21);
+});
+
 test('events and intervals wake an agent 50 times a day, and times of the day come all the same', async () => {
   const daily = register('time', { kind: 'daily', times: ['18:00'] });
   const interval = register('time', { kind: 'interval', minutes: 15 });

@@ -1,4 +1,5 @@
 import {
+  countSurplus,
   dropWaitingEvents,
   type HeardEvent,
   keepEvent,
@@ -53,8 +54,9 @@ function wakeCalled(): void {
 
 /** Wakes agents for what has waited long enough; as the backend starts, at once for what its last end has cut off. */
 export function wakeForWaiting(now: Date, { isStart = false } = {}): void {
-  for (const { hookId, isCutOff } of listWaitingHooks()) {
-    tryToWake(hookId, now, { isCutOff: isStart && isCutOff });
+  for (const waiting of listWaitingHooks()) {
+    tryToWake(waiting.hookId, now, { isCutOff: isStart && waiting.isCutOff });
+    countSurplus(waiting);
   }
 }
 
