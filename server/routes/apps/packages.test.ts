@@ -241,6 +241,23 @@ test('whoever takes an app in is asked only for what it uses, and a copy has a n
   }
 });
 
+test('passwords in the files that a step names are found before they leave', async () => {
+  const [own, other] = ['account.json', join(made, 'shop.yaml')];
+  writeFileSync(other, 'password: Tr0ub4dor&3');
+  const job = await addJob(
+    home,
+    [{ title: 'Ask', description: `Use ./${own} and ${other}`, agent: 'a' }],
+    {},
+  );
+  await atHome.read(`PUT /${job.id}/publish`, { title: 'Ask' });
+  write(home, `app-data/${job.id}/${own}`, '{"token": "hunter2-of-ann", "label": {"token": "Token name"}}');
+  const { sensitive } = await atHome.read(`GET /${job.id}/export/scan`);
+  expect(sensitive.map(({ file, value }: any) => [file, value])).toEqual([
+    [`resources/${own}`, 'hunter2-of-ann'],
+    [other, 'Tr0ub4dor&3'],
+  ]);
+});
+
 test('what can not go along is refused by its name', async () => {
   const { id } = await atHome.read('POST ', { title: 'Gone', ...PAGE });
   const gone = { attachments: ['/nowhere/at-all.csv'] };

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { accessSync, constants, readdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { LIBRARIES_DIR, SKILLS_DIR } from '../../../config.ts';
 import { getJob } from '../../../models/job.ts';
@@ -31,13 +31,15 @@ export async function scanApp(appId: string): Promise<AppScan> {
     })),
   );
   const folders = skillFolders(skills.filter(({ suggested }) => suggested));
-  const own = ownFiles(appId, texts);
+  const [own, foreign] = [ownFiles(appId, texts), foreignPaths(texts)];
   for (const { path } of own) folders.set(`resources/${basename(path)}`, path);
   for (const name of ['ui', 'ui-vendor', ...(job.appMeta?.runtime ? ['runtime'] : [])]) {
     folders.set(name, join(workspaceDir(appId), name));
   }
+  // Of others, whole folders may be as large as the disk.
+  for (const { path } of foreign.filter(isReadable)) folders.set(path, path);
   return {
-    paths: [...own, ...foreignPaths(texts)],
+    paths: [...own, ...foreign],
     mcpServers: listMcpServers().map(({ id, name, transport = '' }) => ({
       id,
       name,
@@ -84,6 +86,17 @@ function foreignPaths(texts: LabelledText[]): ScannedPath[] {
     for (const path of findPaths(text)) paths.set(path, (paths.get(path) ?? new Set()).add(label));
   }
   return [...paths].map(([path, labels]) => ({ path, occurrences: [...labels] }));
+}
+
+/** What the system keeps in files without a size may never end. */
+function isReadable({ path }: ScannedPath): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    const stats = statSync(path);
+    return stats.isFile() && stats.size > 0;
+  } catch {
+    return false;
+  }
 }
 
 function skillNames(): string[] {
