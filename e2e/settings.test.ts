@@ -72,7 +72,14 @@ test('a new user follows the guide to a first model that answers', async () => {
   expect(model.requests.at(-1)!.body.model).toBe(full);
   await row(page, 'Second').getByRole('radio').check();
   await row(page, 'Second').getByText('In use').waitFor();
+  const [first] = (await backend.json('/api/crewai/config')).llms;
+  const [{ id, name }] = (await backend.json('/api/crewai/agents')).agents;
+  const listed = page.waitForResponse('**/api/crewai/agents');
+  await backend.json(`/api/crewai/agents/${id}`, { method: 'PATCH', body: { llmId: first.id } });
+  await listed;
   await press(row(page, 'Daily work').getByTitle('Delete'));
+  await page.getByText(`These agents were given it: ${name}`).waitFor();
+  await page.getByText('their words go to “Second”').waitFor();
   await press(page.getByRole('button', { name: 'Delete', exact: true }).last());
   await waitUntil(async () => (await backend.json('/api/crewai/config')).llms.length === 1);
   const { llms, activeLlmId } = await backend.json('/api/crewai/config');

@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { startBackend, type TestBackend, waitUntil } from '../../../../testing/backend.ts';
+import { startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { writeEmbeddingModels } from '../../../../testing/embeddingModels.ts';
 import { zip } from '../../../../testing/files.ts';
 
@@ -97,6 +97,9 @@ test('a library arrives whole in another workbench, is refused there, and then r
     '茶.txt': 'The harvest of oolong',
     'b.txt': 'Prices of pears',
   });
+  const [tea, pears] = (await home.json(`/api/libraries/${id}/entries`)).entries;
+  const drawn = { source: tea.id, target: pears.id, type: 'manual' };
+  await home.json(`/api/libraries/${id}/graph/edges`, { body: { edges: [drawn] } });
   const response = await home.request(`/api/libraries/${id}/export-vnxlib`);
   expect(response.headers.get('content-disposition')).toBe(
     `attachment; filename="${id}.vnxlib"; filename*=UTF-8''${encodeURIComponent('年度_报告.vnxlib')}`,
@@ -119,8 +122,8 @@ test('a library arrives whole in another workbench, is refused there, and then r
   const withoutPaths = (entry: any) => ({ ...entry, sourcePath: null });
   expect(there.entries.map(withoutPaths)).toEqual(here.entries.map(withoutPaths));
   expect(there.entries[0].sourcePath).toContain(folderOf(away, id, 'raw'));
-  // The graph has its edges, though nothing here could make vectors.
-  await waitUntil(async () => (await away.json(`/api/libraries/${id}/graph`)).edges.length > 0);
+  const edges = async () => (await away.json(`/api/libraries/${id}/graph`)).edges;
+  await expect.poll(edges).toEqual([drawn]);
 
   await addFiles(away, id, { 'own.txt': 'Notes on plums' });
   expect(await importLibrary(away, file)).toEqual({
