@@ -1,6 +1,7 @@
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { PageSnapshot } from '../server/shared/records/browser.ts';
+import { executeAction } from '../desktop/browser/actions.ts';
+import type { PageSnapshot, SnapshotElement } from '../server/shared/records/browser.ts';
 import {
   buildActionScript,
   buildUploadAwareSnapshotScript,
@@ -174,6 +175,38 @@ test('what has changed once beside a button may be the next one of its kind', as
   await shop.look();
   await shop.page.evaluate("who.textContent = 'Photo 4 of 9 is blurred'");
   expect(await click(shop, 'Drop')).toBe('STALE_ELEMENT');
+});
+
+test('icons with a job of their own are listed in rows that can be clicked, and what decorates them isn’t', async () => {
+  const mail = (name: string) => `<div class="mail"><i class="icon-letter"></i><b>${name}</b>
+    <i class="icon-trash own"></i><span>Lunch?</span></div>`;
+  await using shop = await openControlledPage(
+    browser,
+    `<!doctype html><meta http-equiv="Content-Security-Policy" content="style-src 'nonce-a'"><title></title>
+    <style nonce="a">
+      i { display: inline-block; width: 9px; height: 9px }
+      .mail { position: relative; width: 200px; cursor: pointer !important }
+      .icon-trash { position: absolute; left: 50px; width: 100px; height: 18px }
+      @layer { .own { cursor: pointer } }
+    </style>${mail('Ann')}${mail('Bob')}<script>
+      onclick = ({ target }) => { document.title += target.matches('.own') ? 'wiped.' : 'opened.'; };
+      let seen = 0;
+      const note = changes => { seen += changes.filter(({ attributeName }) => !/^data-vnx/.test(attributeName)).length; };
+      new MutationObserver(note).observe(document, { subtree: true, childList: true, attributes: true });
+    </script>`,
+  );
+  const { elements } = await shop.look();
+  expect(elements.map(element => `${element.text.slice(0, 10)}, in: ${element.in}`)).toEqual([
+    'Ann Lunch?, in: undefined',
+    'icon-trash, in: Ann, Lunch?',
+    'Bob Lunch?, in: undefined',
+    'icon-trash, in: Bob, Lunch?',
+  ]);
+  expect(await shop.page.evaluate('[seen, document.adoptedStyleSheets.length]')).toEqual([0, 0]);
+  const press = ({ i: index }: SnapshotElement) => executeAction(shop.send, { action: 'click', index });
+  await press(elements[0]!);
+  await press(elements[3]!);
+  expect(await shop.page.title()).toBe('opened.wiped.');
 });
 
 test('icons are named by what is in them, and only a wary look takes one without words for a change', async () => {

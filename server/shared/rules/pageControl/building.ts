@@ -8,6 +8,7 @@ import changes from './scripts/library/changes.js?raw';
 import counting from './scripts/library/counting.js?raw';
 import elements from './scripts/library/elements.js?raw';
 import fields from './scripts/library/fields.js?raw';
+import hands from './scripts/library/hands.js?raw';
 import labels from './scripts/library/labels.js?raw';
 import records from './scripts/library/records.js?raw';
 import sayings from './scripts/library/sayings.js?raw';
@@ -34,6 +35,7 @@ const functionIn = (text: string) => text.trim().replace(/;$/, '');
 const LIBRARY = [
   way,
   texts,
+  hands,
   elements,
   labels,
   sayings,

@@ -41,7 +41,7 @@
   /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
   const isControl = element =>
     element.matches(CONTROLS) ||
-    ((isDefinedSo(element) || page.hasOwnHand(element) || isChoice(element)) &&
+    ((isDefinedSo(element) || hands.has(element) || isChoice(element)) &&
       !page.isDrawnForBox(element) &&
       !holdsOwnControl(element));
   /** What takes the keys for an editor, or for a list in which nothing was chosen, may be too small to be seen. */
@@ -53,6 +53,7 @@
   const wantedText = page.normalize(request.text);
   const wantedRole = page.normalize(request.role).toLowerCase();
   const roots = page.deepRoots();
+  const hands = page.findHands(roots, wantedText);
   const state = page.watch(roots);
   state.shadowHosts = page.hostsOf(roots);
   state.frameDocuments = page.framesOf(roots);

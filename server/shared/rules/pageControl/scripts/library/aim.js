@@ -7,8 +7,9 @@ page => {
 
   /** Whether a click there would go to another control in the one that is meant, such as a button on a card. */
   const isOtherControl = (met, part, meant) => {
+    const { listed } = page.control() ?? {};
     for (let at = met; at && at !== part; at = page.above(at)) {
-      if (at !== meant && at.matches?.(OWN_CLICKS)) return true;
+      if (at !== meant && (at.matches?.(OWN_CLICKS) || listed?.has(at))) return true;
     }
     return false;
   };

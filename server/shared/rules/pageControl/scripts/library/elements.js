@@ -4,9 +4,6 @@ page => {
     /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
   const BOX_ROLES = '[role="checkbox"], [role="radio"], [role="switch"]';
 
-  const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
-  /** Whether the mouse becomes a hand just there: what is inside of such an element has got it from there. */
-  const hasOwnHand = element => hasHand(element) && !hasHand(page.around(element));
   const isBox = element => Boolean(element?.matches('input[type="checkbox"], input[type="radio"]'));
   const holdsOnlyBox = element => isBox(element.querySelector('input')) && !page.visibleText(element);
   const isForOneBox = element => holdsOnlyBox(element) && element.querySelectorAll('input').length === 1;
@@ -15,9 +12,9 @@ page => {
     // What is a box by its role has another one in it for forms.
     if (!isBox(element) || element.parentElement?.closest(BOX_ROLES)) return [];
     const { labels, nextElementSibling: next } = element;
-    const drawn = hasHand(next) ? [next] : [];
+    const drawn = page.hasHand(next) ? [next] : [];
     // Icons may stand beside what hides the box.
-    for (let at = element.parentElement; hasHand(at) && isForOneBox(at); at = at.parentElement)
+    for (let at = element.parentElement; page.hasHand(at) && isForOneBox(at); at = at.parentElement)
       drawn.push(at);
     return [...(labels ?? []), ...drawn].filter(page.isShown);
   };
@@ -25,9 +22,9 @@ page => {
   const listAround = element => {
     if (!element.matches('input[role="combobox"]')) return [];
     let at = page.around(element);
-    while (at && (!page.isShown(at) || hasHand(page.around(at)))) at = page.around(at);
+    while (at && (!page.isShown(at) || page.hasHand(page.around(at)))) at = page.around(at);
     const isItsOwn = () => !page.isShown(element) && at?.querySelectorAll(page.FIELD).length === 1;
-    return hasHand(at) || isItsOwn() ? [at] : [];
+    return page.hasHand(at) || isItsOwn() ? [at] : [];
   };
   /** Whether an element is only drawn for a box, which is listed itself. */
   const isDrawnForBox = element => {
@@ -114,7 +111,6 @@ page => {
 
   return {
     isBox,
-    hasOwnHand,
     drawnFor,
     listAround,
     isDrawnForBox,
