@@ -16,7 +16,7 @@ export const messagingTools: ToolFamily = ({ agentId, agent, send }) => {
       description: `Send a direct message to another agent.
 USE ONLY when the user or a trigger instruction explicitly calls for contacting another agent, never on your own initiative.
 CONVENTION: one question, one answer, then the exchange ENDS. No acknowledgements, no thank-you loops. The other agent is told the same and replies only to an explicit question or request.
-By default (intra) the message joins its active chat turn before the next model call, so a reply may come in this same turn; inter keeps it a separate FIFO turn. Without such a turn either mode queues without interrupting.
+By default (intra) the message joins its active chat turn, so a reply may come in this same turn; inter, or without such a turn, it waits as a separate FIFO turn.
 Valid ids stand in the "[Available Agents]" section of your system prompt. For durable collaboration suggest a Crew.`,
       parameters: parameters(
         {
@@ -66,7 +66,7 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
 
     notify_user: {
       description:
-        'Send a notice to the USER through the system notification session (the bell-icon session at the top of the chat list): for completed or failed background work, reminders that reached their time and other actionable outcomes, not for routine progress or chat. One-way: the user is not expected to answer there. Short and factual: what happened, and what the user should do next.',
+        'Send a notice to the USER through the system notification session (the bell-icon session at the top of the chat list): for completed or failed background work, reminders that reached their time and other actionable outcomes, not for routine progress or chat. One-way, short and factual: what happened, and what the user should do next.',
       parameters: parameters({
         content: { ...TEXT, description: 'Plain language, one to three sentences' },
       }),

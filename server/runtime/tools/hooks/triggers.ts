@@ -29,7 +29,7 @@ const EVENTS = [
   'system_ready',
 ];
 
-const TRIGGER_ID = parameters({ id: { ...TEXT, description: 'A trigger id from list_triggers' } });
+const TRIGGER_ID = parameters({ id: TEXT });
 
 /** Agents have themselves woken later, at a time or by an event; each manages its own triggers only. */
 export const triggerTools: ToolFamily = ({ agentId, triggers, mail }) => {
@@ -54,9 +54,9 @@ export const triggerTools: ToolFamily = ({ agentId, triggers, mail }) => {
     register_trigger: {
       description: `Register a trigger that wakes YOU at a future time or on a platform event, with an instruction that you write now.
 USE WHEN the user asks for something later: "提醒我…", "每天…", "当…的时候", "以后每次…". DO NOT USE for what can be done now.
-COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent; 50 wakes per agent per day by events and intervals, and 50 by one-shots.
-BEFORE registering, call list_triggers to avoid duplicates (duplicates are rejected: the same condition with the same instruction).
-AFTER registering you MUST tell the user in plain language what you registered, and that it can be paused or deleted in the hooks panel beside the chat.
+COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (times by the minute, events at most every 5 minutes). Quotas per agent: 20 triggers; 50 wakes a day by events and intervals, and 50 by one-shots.
+BEFORE registering, call list_triggers: the same condition with the same instruction is rejected.
+AFTER registering you MUST tell the user in plain language what you registered, and that the hooks panel beside the chat pauses and deletes it.
 LOOP SAFETY: never register a trigger for the event that woke the current turn.`,
       parameters: parameters(
         {
@@ -69,7 +69,7 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           instruction: {
             ...TEXT,
             description:
-              'The COMPLETE message you receive at fire time. You will have no memory of this conversation: say what to do, with which inputs (one wake may tell of several events: what to do with each), what done looks like, and "if nothing actionable, finish quietly without notify_user".',
+              'The COMPLETE message you receive at fire time, with no memory of this conversation: what to do, with which inputs (one wake may tell of several events), what done looks like, and "if nothing actionable, finish quietly without notify_user".',
           },
         },
         {
@@ -77,12 +77,12 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
             ...TEXT,
             enum: ['intra', 'inter'],
             description:
-              'When you are busy: intra (default) joins the current turn before its next model call and shows in its timeline; inter waits as a separate FIFO turn, for work that must stay independent.',
+              'When you are busy: intra (default) joins the current turn before its next model call; inter waits as a separate FIFO turn, for work that must stay independent.',
           },
           at: {
             ...TEXT,
             description:
-              'time, one-shot: ISO 8601, local unless it has a zone, e.g. "2026-09-08T09:00". A near time fires at the next minute tick: the way to say "1 minute from now". A time that has passed is refused.',
+              'time, one-shot: ISO 8601, local unless it has a zone, e.g. "2026-09-08T09:00". A near time fires at the next minute: the way to say "1 minute from now".',
           },
           interval_minutes: {
             ...NUMBER,
@@ -106,7 +106,7 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           field_filters_json: {
             ...TEXT,
             description:
-              'table_updated only: JSON object {field id: expected value}. Matches when a changed field enters that value; writing the same value again does not count. Needs tableId in filters_json, and stable field ids, not display names.',
+              'table_updated only, with tableId in filters_json: JSON object {field id, not its name: value}. Matches when a changed field enters that value, not when it is written again.',
           },
         },
       ),

@@ -36,10 +36,10 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
       { name: TEXT },
       {
         description: { ...TEXT, description: 'What this business does and who it serves' },
-        color: { ...TEXT, description: 'Optional hex color, e.g. #5B6AD7' },
+        color: { ...TEXT, description: 'Hex color, e.g. #5B6AD7' },
         pipelines_json: {
           ...TEXT,
-          description: 'Optional JSON array of {name, description?, nodes: [string | {name, description?}]}',
+          description: 'JSON array of {name, description?, nodes: [string | {name, description?}]}',
         },
       },
     ),
@@ -56,8 +56,7 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
   },
 
   create_node: {
-    description:
-      'Append a node to a pipeline; say what it does and what counts as done. For a whole chain use create_business.',
+    description: 'Append a node to a pipeline. For a whole chain use create_business.',
     parameters: parameters(
       { pipeline_id: TEXT, name: TEXT },
       { description: { ...TEXT, description: 'What this node does and what counts as done' } },
@@ -84,7 +83,7 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
       pipeline_id: TEXT,
       index: {
         ...NUMBER,
-        description: 'Zero-based target position, from 0 through the remaining node count',
+        description: 'Target position, from 0',
       },
     }),
     execute: ({ node_id, pipeline_id, index }) =>
@@ -100,7 +99,7 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
       'Link (连线) two nodes of different pipelines. Add set_node_contract to make the handoff real.',
     parameters: parameters(
       { from_node_id: TEXT, to_node_id: TEXT },
-      { label: { ...TEXT, description: 'Optional annotation shown on the edge' } },
+      { label: { ...TEXT, description: 'Shown on the edge' } },
     ),
     execute: ({ from_node_id, to_node_id, label }) =>
       attempt('Error creating link', () => {
@@ -157,7 +156,7 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
       'Mount an app, workflow, agent or hook on a node. Mounting an Agent also subscribes it to the node tables. Documents and libraries are no mounts: use attach_node_knowledge.',
     parameters: parameters(
       { node_id: TEXT, item_type: TEXT, item_id: TEXT },
-      { alias: { ...TEXT, description: 'Optional business-specific display name' } },
+      { alias: { ...TEXT, description: 'Its name here' } },
     ),
     execute: args =>
       attempt('Error attaching mount', () => {

@@ -29,7 +29,7 @@ const OPTIONS = {
   description: 'JSON array of select options; strings or {value, meaning?, branch?, terminal?}',
 };
 
-const FIELD_CHANGE = parameters({ field_id: TEXT }, { name: TEXT, options_json: OPTIONS, required: FLAG });
+const FIELD_CHANGE = parameters({ field_id: TEXT }, { name: TEXT, options_json: TEXT, required: FLAG });
 
 /** The tables in which a business keeps what it works on; agents and the user share them. */
 export const businessTableTools: ToolFamily = ({ agentId, tables, map }) => {
@@ -84,7 +84,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables, map }) => {
 
     update_table_field: {
       description:
-        "Change a field's name, select options or required flag. Field type and relation target are immutable. options_json replaces all options and leaves the rows as they are.",
+        "Change a field's name, select options or required flag. Field type and relation target are immutable. options_json, as in add_table_field, replaces all options and leaves the rows as they are.",
       parameters: FIELD_CHANGE,
       execute: args =>
         attempt('Error updating table field', () => {

@@ -33,8 +33,8 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         { table_id: TEXT },
         {
           filters_json: VALUES,
-          limit: { ...NUMBER, description: 'Maximum rows to return (default 100, hard cap 500)' },
-          offset: { ...NUMBER, description: 'Zero-based number of matching rows to skip (default 0)' },
+          limit: { ...NUMBER, description: 'Default 100, at most 500' },
+          offset: { ...NUMBER, description: 'Matching rows to skip' },
         },
       ),
       execute: args =>
@@ -89,7 +89,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
 
     claim_table_rows: {
       description:
-        'Atomically claim ALL rows currently at from_state for your turn: nobody else gets them until it ends. For table hooks: process every returned row, not only that of the event; claim again to see what is unfinished, until nothing is left. Rows keep their state until you change it after the work on each is done; to_state moves them at once, and may only be a state that means "somebody works on it". Both must be options of the field: never invent a state.',
+        'Atomically claim ALL rows at from_state for your turn: nobody else gets them until it ends. For table hooks: process every returned row, not only that of the event, and claim again until nothing is left. Rows keep their state until you change it, each when its work is done; to_state moves them at once, and may only mean "somebody works on it". Never invent a state.',
       parameters: parameters(
         {
           table_id: TEXT,

@@ -64,7 +64,7 @@ export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => {
   return {
     list_agent_plandecks: {
       description:
-        'List Plandecks (execution cards) as a light list of id, name and description. plandeck_id reads one complete card with its workflow, conventions and resources instead; the list stays compact to protect your context. agent_id filters the list.',
+        'List Plandecks (execution cards) with id, name and description alone; agent_id filters them. plandeck_id reads one complete card instead, with its workflow, conventions and resources.',
       parameters: parameters({}, { agent_id: TEXT, plandeck_id: TEXT }),
       execute: ({ agent_id, plandeck_id }) =>
         answer('Error listing Plandecks', () => {

@@ -64,7 +64,7 @@ export const skillTools: ToolFamily = () => ({
 
   list_skills: {
     gate: 'listed',
-    description: `List all available project skill files. ${FOLDER_NOTE}`,
+    description: 'List all available project skill files.',
     parameters: parameters({}),
     execute: () => listSkillFiles().join(', ') || 'No skills found in the project skills directory.',
   },

@@ -7,7 +7,7 @@ import { type Item, keepWays, listIn, readSteps, waysBeside } from './steps.ts';
 const DEFAULT_INPUT = '开始执行';
 
 const STEPS =
-  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. transitions is for reviews: {"pass": "3", "fail": "1"} name steps by position, and without it a review leads to the steps beside it. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it. The agents of the steps see nothing of this chat: write the full paths of files, links and every detail that a step needs into its description.';
+  'JSON array of steps {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. A review leads to the steps beside it, or where transitions say by position: {"pass": "3", "fail": "1"}. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId (from list_agent_plandecks) and agentId; a task step that only mentions a card does not load it. The agents of the steps see nothing of this chat: write full paths, links and every detail into the descriptions.';
 
 export const jobTools: ToolFamily = () => ({
   list_jobs: {
@@ -39,7 +39,7 @@ export const jobTools: ToolFamily = () => ({
       user_input: { ...TEXT, description: '需求原文，工作的标题和描述由此而来' },
       steps_json: {
         ...TEXT,
-        description: `${STEPS} 执行 Plandeck 的步骤必须用 stepType=plandeck 并给出 plandeckId`,
+        description: STEPS,
       },
     }),
     alsoTakes: ['source_job_id'],
@@ -83,7 +83,7 @@ export const jobTools: ToolFamily = () => ({
 
   run_job: {
     description:
-      'Start or rerun an existing job: all its current steps run in order, from the first, whatever an earlier run has done. To go on with a run that was stopped or has failed, ask the user to press "Retry" on its step. After create_job or update_job_steps call it only when execution was requested. Fails loudly if the job is already running or has no steps.',
+      'Start or rerun an existing job: all its steps run in order, from the first. To go on with a run that was stopped or has failed, ask the user to press "Retry" on its step. After create_job or update_job_steps only when execution was requested. Fails loudly if the job is already running or has no steps.',
     parameters: parameters(
       { job_id: TEXT },
       { user_input: { ...TEXT, description: '本次执行的输入，填入步骤描述中的 {input} 占位符' } },
@@ -105,7 +105,8 @@ export const jobTools: ToolFamily = () => ({
       job_id: TEXT,
       steps_json: {
         ...TEXT,
-        description: `${STEPS} Keep the id of every existing step that stays, and all its other fields: what is left out is cleared.`,
+        description:
+          'Steps as in create_job. Keep the id of every existing step that stays, and all its other fields: what is left out is cleared.',
       },
     }),
     execute: args =>

@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { stdioServer } from '../../../../testing/mcpServer.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { closeMcpServers } from '../../../runtime/mcp/index.ts';
@@ -9,6 +9,8 @@ import { changeConfig, saveRuntime } from '../../../storage/settings/index.ts';
 import { toolServices } from '../../toolServices.ts';
 import { registerTurnTools } from './tools.ts';
 
+// Only the desktop program has a browser beside the chat.
+vi.hoisted(() => vi.stubEnv('VANTREL_DESKTOP', '1'));
 offerServices(toolServices);
 afterAll(closeMcpServers);
 
@@ -42,6 +44,18 @@ test('in a small window tools leave room for the conversation, and the agent kno
   const besideLongMessage = await equip({ contextLimit: 16_000, maxTools: Infinity }, 9000);
   expect(besideLongMessage.tokens).toBeLessThan(small.tokens / 2);
   expect((await equip({ contextLimit: 128_000, maxTools: Infinity })).missing).toBeNull();
+});
+
+test('an agent with a window of 32K tokens builds businesses, whatever is switched on', async () => {
+  changeConfig({ features: { lightApp: true, businessMap: true } });
+  saveRuntime({ webSearch: { enabled: true } });
+  offerServices({ ...toolServices, mail: { ...toolServices.mail, hasAccounts: () => true } });
+  // With some room for what else the tools may have to say.
+  const { names } = await equip({ contextLimit: 32_768 - 3 * 150, maxTools: Infinity });
+  offerServices(toolServices);
+  expect(names).toEqual(
+    expect.arrayContaining(['agent_browser_open', 'mail_search', 'create_business', 'attach_mount']),
+  );
 });
 
 test('the tools stand in one order, whatever other turns have had, so that the model needn’t read them again', async () => {
