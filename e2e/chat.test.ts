@@ -343,6 +343,19 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   await expect.poll(() => sent.length).toBe(6);
   expect(sent[5]!.content).toMatch(/^Look \[/);
   await expect.poll(() => box.inputValue()).toBe('你好');
+
+  await page.route('**/api/upload', async route => {
+    await hasTime.promise;
+    await route.fulfill({ status: 507, json: { error: 'Full' } });
+  });
+  await quote('The tents are green.');
+  await putFile(page, 'drop', 'lost.txt', 'text/plain', btoa('e'));
+  await say(page, 'What now?');
+  await arrive();
+  await page.getByText('Full').waitFor();
+  expect(await box.inputValue()).toBe('What now?');
+  await page.locator('.composer .quote').waitFor();
+  expect(sent).toHaveLength(6);
 });
 
 test('what is sent in one window is no longer written in another, unless it was changed there', async () => {

@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import type { ContentPart } from '../llm/types.ts';
-import type { PictureFile, SessionEvent } from './logTypes.ts';
+import type { PictureFile, SessionEvent, UserMessage } from './logTypes.ts';
 
 /** No vendor takes requests that are much larger. */
 const MAX_TOTAL_BYTES = 20 * 1024 * 1024;
@@ -38,3 +38,7 @@ export const toPart = (picture: Picture): ContentPart => ({
 
 export const toMention = (picture: Picture): string =>
   typeof picture === 'string' ? LEFT_OUT : picture.mention;
+
+/** What names the pictures of a message where nobody sees them. */
+export const picturesNamedIn = ({ images = [] }: Pick<UserMessage, 'images'>): string[] =>
+  images.flatMap(picture => (typeof picture === 'string' ? [] : picture.mention)).filter(Boolean);

@@ -1,3 +1,4 @@
+import { picturesNamedIn } from '../../session/pictures.ts';
 import type { SessionEvent } from '../../session/types.ts';
 import { inPieces, keepEnds } from '../../window/cut.ts';
 import { estimateTokens, eventTokens } from '../../window/tokens.ts';
@@ -119,6 +120,7 @@ function textOf(event: StoredEvent): string {
     // The user may have answered to what a record tells.
     ...(event.type === 'user/message' && event.beside ? [event.beside, ''] : []),
     event.content ?? '',
+    ...(event.type === 'user/message' ? picturesNamedIn(event) : []),
     ...(event.type === 'user/message' && event.ending?.type === 'stopped' ? [STOPPED] : []),
     ...calls.map(call => `  [调用工具] ${call.name}(${call.arguments})`),
   ].join('\n');

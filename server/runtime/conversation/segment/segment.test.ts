@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { SessionEvent } from '../../session/types.ts';
-import type { ContextSegment } from '../store/index.ts';
-import { selectRange } from './range.ts';
+import type { ContextSegment, StoredEvent } from '../store/index.ts';
+import { formatRange, selectRange } from './range.ts';
 
 /**
  * Events in short: `u` and `a` are texts of the user and the agent, `c12` calls tools 1 and 2, `r1` is a
@@ -53,4 +53,12 @@ describe('the part that is summarised next', () => {
     );
     expect(range.length > 0 ? `${range[0]?.seq}-${range.at(-1)?.seq}` : '').toBe(expected);
   });
+});
+
+it('a summary is told of the pictures that the user has sent', () => {
+  const [event] = events('u') as StoredEvent[];
+  const images = [{ path: '/photo.png', bytes: 5, mention: '[photo.png]' }];
+  expect(formatRange([{ ...event, images } as StoredEvent], 1000)).toEqual([
+    expect.stringMatching(/text\n\[photo\.png\]$/),
+  ]);
 });

@@ -1,4 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
+import { picturesNamedIn } from '../../session/pictures.ts';
 import type { UserMessage } from '../../session/types.ts';
 import { cutTexts, fitting } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
@@ -79,7 +80,7 @@ function readPage(scope: ConversationScope, args: ReadArguments, size: PageSize)
   return select(scope, args, page, size);
 }
 
-/** An event without what would only fill the window: pictures become their number. */
+/** An event without what would only fill the window: pictures become their number, and the names of their files. */
 export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eventId: string } {
   const {
     rawContent: _,
@@ -89,7 +90,7 @@ export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eve
     taskId: ____,
     ...rest
   } = event as StoredEvent & UserMessage & { rawContent?: string };
-  return { ...rest, ...(images && { imageCount: images.length }) };
+  return { ...rest, ...(images && { imageCount: images.length, imageFiles: picturesNamedIn({ images }) }) };
 }
 
 function select(

@@ -258,13 +258,16 @@ describe('reading', () => {
   });
 
   it('holds no picture data and cuts long arguments, so that every event can be read', () => {
-    append(scope.agentId, user('look', { images: [`data:image/png;base64,${'A'.repeat(100_000)}`] }));
+    const photo = { path: '/photo.png', bytes: 5, mention: '[photo.png]' };
+    append(scope.agentId, user('look', { images: [`data:image/png;base64,${'A'.repeat(100_000)}`, photo] }));
     append(scope.agentId, {
       type: 'assistant/message',
       toolCalls: [{ id: 'c', name: 'write', arguments: 'y'.repeat(100_000) }],
     });
     const result = read(scope, { limitChars: 256 }, { tokenBudget: 1000 });
-    expect(result).toMatchObject({ events: [{ imageCount: 1 }, { toolCalls: [{ name: 'write' }] }] });
+    expect(result).toMatchObject({
+      events: [{ imageCount: 2, imageFiles: ['[photo.png]'] }, { toolCalls: [{ name: 'write' }] }],
+    });
   });
 
   it('shows all of it to a reader who follows its pages, however small they are', () => {
