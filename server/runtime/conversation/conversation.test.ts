@@ -176,7 +176,7 @@ describe('a long chat in a small window', () => {
       const { requests } = await chat('Go on.', request => {
         const text = JSON.stringify(request.messages);
         return kindOf(request) === 'summary'
-          ? facts.filter(fact => text.includes(fact)).join(' ') || 'Nothing.'
+          ? `${facts.filter(fact => text.includes(fact)).join(' ')} ${'More words. '.repeat(80)}`
           : model(() => longText('answer'))(request);
       });
       const text = JSON.stringify(requests.at(-1)!.messages);

@@ -167,8 +167,17 @@ async function summarise(
   const startedAt = Date.now();
   const span = `${first?.seq}-${range.at(-1)?.seq}`;
   console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
+  const summary = await sumUp(formatRange(range, inputCap), leaving, inputCap, call);
+  const elapsedMs = Date.now() - startedAt;
+  console.log(
+    `[contextCompaction] 分段摘要完成: range=${span} chars=${summary.length} elapsedMs=${elapsedMs}`,
+  );
+  return summary;
+}
+
+async function sumUp(parts: string[], leaving: string, inputCap: number, call: Compaction): Promise<string> {
   const shownTokens = Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE);
-  const questions = questionsFor(formatRange(range, inputCap), leaving, inputCap + shownTokens);
+  const questions = questionsFor(parts, leaving, inputCap + shownTokens);
   const maxLength = Math.floor(shownTokens / questions.length);
   const summaries: string[] = [];
   for (const { input, hasLeaving } of questions) {
@@ -177,11 +186,9 @@ async function summarise(
     summaries.push(text);
   }
   const summary = joined(...summaries);
-  const elapsedMs = Date.now() - startedAt;
-  console.log(
-    `[contextCompaction] 分段摘要完成: range=${span} chars=${summary.length} elapsedMs=${elapsedMs}`,
-  );
-  return summary;
+  // Models write more than they are told to, and together that may be more than a request shows.
+  const isShownWhole = questions.length === 1 || estimateTokens(summary) <= shownTokens;
+  return isShownWhole || estimateTokens(summary) > inputCap ? summary : sumUp([], summary, inputCap, call);
 }
 
 /** What the model is asked to sum up, one request after the other: nearly always a single one. */
