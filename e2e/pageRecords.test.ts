@@ -294,6 +294,25 @@ test('a choice isn’t named by the one beside it, where it is shown in its fiel
   ]);
 });
 
+test('a choice that another list has, too, is named by its own list, or not at all', async () => {
+  const list = (name: string, more = '') =>
+    `<div><span aria-live="polite">No selected item</span><ul role="listbox" ${more}><li role="option">${name}</li></ul></div>`;
+  await using shop = await openControlledPage(
+    browser,
+    `<main><table><tr><th>Code</th></tr></table><label>City <input role="combobox" aria-controls="cities"></label>
+    ${list('Oslo', 'id="cities"')}${list('Bonn')}</main>
+    <aside>${list('Oslo', 'aria-label="Offices"')}${list('Bonn')}</aside>`,
+  );
+  const { elements } = await shop.look();
+  expect(elements.map(element => [element.text, element.in])).toEqual([
+    ['City', undefined],
+    ['Oslo', 'City'],
+    ['Bonn', undefined],
+    ['Oslo', 'Offices'],
+    ['Bonn', undefined],
+  ]);
+});
+
 test('days of several months are told apart, and a date that its field can’t read hasn’t arrived', async () => {
   const month = (name: string) =>
     `<div><p>${name}</p><div><b role="gridcell" tabindex="0">14</b></div></div>`;

@@ -40,20 +40,26 @@ page => {
     const inside = element.querySelector('select');
     return isHidden(inside) ? inside : null;
   };
-  const readWords = element => {
+  const labelsOf = field => page.normalize([...(field?.labels ?? [])].map(page.visibleText).join(' '));
+  /** What its author has called it, whatever stands in it. */
+  const givenName = element => {
     const own = page.normalize(element.getAttribute('aria-label'));
     if (own) return own;
     const ids = page.normalize(element.getAttribute('aria-labelledby')).split(' ').filter(Boolean);
     const named = ids.map(id => element.getRootNode().getElementById?.(id)).filter(Boolean);
-    const labelsOf = field => page.normalize([...(field?.labels ?? [])].map(page.visibleText).join(' '));
+    return (
+      labelsOf(selectBehind(element)) ||
+      page.normalize(named.map(page.visibleText).join(' ')) ||
+      labelsOf(element)
+    );
+  };
+  const readWords = element => {
     const isField = Boolean(element.closest(page.FIELD));
     // The word on a button isn't what somebody has filled in.
     const caption =
       /^(button|submit|reset)$/.test(element.type) && element.localName === 'input' && element.value;
     return (
-      labelsOf(selectBehind(element)) ||
-      page.normalize(named.map(page.visibleText).join(' ')) ||
-      labelsOf(element) ||
+      givenName(element) ||
       (page.isBox(element) &&
         !page.isShown(element) &&
         page.normalize(page.drawnFor(element).map(page.visibleText).join(' '))) ||
@@ -79,5 +85,5 @@ page => {
   const shorten = label => label.slice(0, LABEL_LENGTH);
   const shortLabel = element => shorten(labelFor(element));
 
-  return { saysSomething, classesOf, wordsOn, isNamed, labelFor, shorten, shortLabel };
+  return { saysSomething, classesOf, givenName, wordsOn, isNamed, labelFor, shorten, shortLabel };
 };

@@ -4,6 +4,10 @@ page => {
   const RECORD = 'tr:not(:has(tr)), li, article, [role="row"], [role="listitem"], [role="article"]';
   const HEAD = 'thead tr, tr:not(:has(td)), [role="row"]:has([role="columnheader"])';
   const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
+  const CHOICE = '[role="option"], [role^="menuitem"]';
+  /** What begins one of these is about nothing beside it, and news are about neither. */
+  const LISTS =
+    'table, ul, ol, [role="grid"], [role="table"], [role="list"], [role="listbox"], [role="status"], [aria-live]';
   /** As much of a record as tells it from the others. */
   const TOLD_LENGTH = 300;
   const NAME_LENGTH = 60;
@@ -135,22 +139,33 @@ page => {
     return name.slice(0, NAME_LENGTH).trim();
   };
 
+  /** A list is opened by a field, which may be named in its place. */
+  const listName = choice => {
+    let list = choice;
+    while (list && !list.matches('[role="listbox"], [role="menu"]')) list = page.around(list);
+    if (!list) return '';
+    const fields = list.id ? [...list.getRootNode().querySelectorAll('[aria-controls], [aria-owns]')] : [];
+    const isItsOwn = field =>
+      ['aria-controls', 'aria-owns'].some(name => field.getAttribute(name)?.split(' ').includes(list.id));
+    return [list, ...fields.filter(isItsOwn)].map(page.givenName).find(Boolean) ?? '';
+  };
   /** What the parts of the page begin with that hold one of these each, such as the months of a calendar. */
   const partNames = elements => {
     if (elements.length > MOST_ALIKE) return [];
-    // No choice is named by the one beside it.
-    const isChoice = node => node.matches('[role="option"]');
     const names = elements.map(element => {
+      if (element.matches(CHOICE)) return listName(element);
       const others = elements.filter(other => other !== element);
       let part = element;
       for (let at = element; at && !others.some(other => page.isWithin(at, other)); at = page.around(at))
         part = at;
+      const isElsewhere = node => node.matches(LISTS) && !page.isWithin(node, element);
       const [first] = page
-        .sentencesIn(part, NAME_LENGTH, isChoice)
+        .sentencesIn(part, NAME_LENGTH, isElsewhere)
         .filter(({ text, within }) => /\p{L}/u.test(text) && !page.isWithin(element, within));
-      return (first?.text ?? '').slice(0, NAME_LENGTH).trim();
+      return first?.text ?? '';
     });
-    return new Set(names).size === names.length ? names : [];
+    const told = names.map(name => name.slice(0, NAME_LENGTH).trim());
+    return new Set(told).size === told.length ? told : [];
   };
 
   /** Notes to which records the elements of a snapshot belong, and names them where that tells elements apart. */
