@@ -1,4 +1,5 @@
 import type { ToolCall, ToolSchema } from '../../llm/types.ts';
+import { readArguments } from '../../tools/index.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
 import { workingView } from '../segment/workingView.ts';
 import { type Citation, citedEventIds, completeReview, getSnapshot } from '../store/index.ts';
@@ -35,7 +36,9 @@ export function runReviewCall(review: Review, call: ToolCall, offered: ToolSchem
   review.budget.calls++;
   const args = JSON.parse(call.arguments);
   try {
-    return call.name === nameOf(FINISH_TOOL) ? submit(review, args) : lookUp(review, call.name, args);
+    if (call.name === nameOf(FINISH_TOOL)) return submit(review, args);
+    const parameters = offered.find(tool => nameOf(tool) === call.name)?.function.parameters;
+    return lookUp(review, call.name, parameters ? readArguments({ parameters }, args) : args);
   } catch (error) {
     return { error: (error as Error).message };
   }

@@ -52,9 +52,12 @@ export function readAppFields(args: Arguments): Record<string, unknown> {
   const texts = Object.entries(TEXT_FIELDS).map(([name, member]) => [member, args[name]]);
   const values = Object.entries(JSON_FIELDS).map(([name, member]) => [member, parseAppJson(args, name)]);
   const fields = Object.fromEntries([...texts, ...values].filter(([, value]) => value !== undefined));
-  return Array.isArray(fields.inputs)
-    ? { ...fields, inputs: fields.inputs.map(withFlags('required')) }
-    : fields;
+  const { inputs, permissions } = fields;
+  return {
+    ...fields,
+    ...(Array.isArray(inputs) && { inputs: inputs.map(withFlags('required')) }),
+    ...(isRecord(permissions) && { permissions: withFlags(...Object.keys(permissions))(permissions) }),
+  };
 }
 
 /** The whole app with these fields in place of its own. */

@@ -11,7 +11,7 @@ import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
 import { readAgentMd } from '../../../storage/personas/index.ts';
 import { createPlandeck, getPlandeck, listPlandecks } from '../../../storage/plandecks/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { isListOf, jsonOf } from '../jsonArguments.ts';
+import { isListOf, jsonOf, piecesOf } from '../jsonArguments.ts';
 
 type Arguments = Record<string, unknown>;
 
@@ -164,8 +164,3 @@ const isConventions = (value: unknown): value is Plandeck['conventions'] =>
 
 const isBlock = (block: unknown): block is ConventionBlock | undefined =>
   block === undefined || isText(block) || isListOf(isRecord)(block);
-
-const piecesOf = (tags: unknown): string[] =>
-  textOf(tags)
-    .split(',')
-    .map(tag => tag.trim());

@@ -141,6 +141,19 @@ test('no address of the workbench itself is a server, by whatever name', async (
   expect(await add('127.0.0.1:4322')).toBe("MCP server '127.0.0.1:4322' added.");
 });
 
+test.each([[['a1', 'a2']], ['["a1", "a2"]'], ['a1,a2']])(
+  'agents stand in a list or a text: %j',
+  async given => {
+    await call('add_mcp_server', {
+      name: 'New',
+      transport: 'http',
+      url: 'https://mcp.test/x',
+      allowedAgents: given,
+    });
+    expect(loadRuntime().mcpServers!.at(-1)!.allowedAgents).toEqual(['a1', 'a2']);
+  },
+);
+
 test('an agent that is named as people call it may use the server', async () => {
   writeAgentMd({ id: 'agent-7', name: 'Ben', backstory: '', experience: '' });
   await call('update_mcp_server', {

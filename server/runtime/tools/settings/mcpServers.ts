@@ -8,7 +8,6 @@ import { bare } from '../../../shared/rules/agentId.ts';
 import { agentIds, parseAgentMd } from '../../../storage/personas/index.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { invalidateCache, isAllowed, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
-import { parseWritten } from '../../toolWire/index.ts';
 import {
   answer,
   parameters,
@@ -20,7 +19,7 @@ import {
   withFlags,
   yesOrNo,
 } from '../definition.ts';
-import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
+import { isListOf, isTextRecord, jsonOf, piecesOf } from '../jsonArguments.ts';
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
 export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
@@ -68,7 +67,7 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
           cwd: textOf(args.cwd),
           headers: jsonOf(args, 'headers_json', isTextRecord, 'a JSON object of texts') ?? {},
           enabled: true,
-          allowedAgents: agentsIn(args.allowed_agents),
+          allowedAgents: piecesOf(args.allowed_agents).filter(Boolean).map(idOfAgent),
         };
         refuseProgram(agent, server);
         saveRuntime({ ...config, mcpServers: [...servers, server] });
@@ -134,13 +133,6 @@ function withChanges(stored: McpServerEntry, updates: Partial<McpServerEntry>): 
     ...(env && { env: { ...stored.env, ...env } }),
     ...(headers && isSameHost && { headers: { ...stored.headers, ...headers } }),
   };
-}
-
-/** They stand in a text, or in a list as in an update. */
-function agentsIn(given: unknown): string[] {
-  const listed = typeof given === 'string' && /^\s*\[/.test(given) ? parseWritten(given) : given;
-  const names = Array.isArray(listed) ? listed.map(textOf) : textOf(listed).split(',');
-  return names.filter(name => name.trim()).map(idOfAgent);
 }
 
 /** Agents know each other by their names, too. */
