@@ -4,7 +4,7 @@ import { type AddressInfo, connect, type Socket } from 'node:net';
 import express from 'express';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { waitUntil } from '../../testing/backend.ts';
-import { addListener, broadcast, closeAllConnections, setupSSE, sseClients } from './sse.ts';
+import { addListener, broadcast, broadcastToUser, closeAllConnections, setupSSE, sseClients } from './sse.ts';
 
 let server: Server;
 beforeEach(async () => {
@@ -51,6 +51,19 @@ test('an event reaches every listener and client, whatever one of them does', as
   closeAllConnections();
   for (const { received } of clients) await waitUntil(() => received().endsWith('\r\n0\r\n\r\n'));
   expect(sseClients.size).toBe(0);
+});
+
+test('what the user must notice waits for a page, and is told once', async () => {
+  broadcast('job_updated', { jobId: 'old' });
+  broadcastToUser('job_updated', { jobId: 'new' });
+  const [first, second] = [await open(), await open()];
+  await waitUntil(() => first.received().includes('"new"'));
+  broadcastToUser('job_updated', { jobId: 'last' });
+  await waitUntil(() => second.received().includes('"last"'));
+  expect([first, second].map(({ received }) => received().match(/(?<="jobId":")\w+/g))).toEqual([
+    ['new', 'last'],
+    ['last'],
+  ]);
 });
 
 test('drops a client that stops reading, and no other', async () => {

@@ -13,6 +13,9 @@ type Listener = (event: LiveEventName, data: LiveEvents[LiveEventName]) => void;
 /** The open live-event streams, in the order they connected. */
 export const sseClients = new Set<Response>();
 const listeners = new Set<Listener>();
+/** What the user was told while no page was open. */
+const unheard: Buffer[] = [];
+const MAX_UNHEARD = 50;
 
 export function setupSSE(app: Express): void {
   app.get('/api/events', (req, res) => {
@@ -34,6 +37,7 @@ export function setupSSE(app: Express): void {
       sseClients.delete(res);
     });
     sseClients.add(res);
+    for (const frame of unheard.splice(0)) write(res, frame);
   });
 }
 
@@ -45,7 +49,17 @@ export function broadcast<Name extends LiveEventName>(event: Name, data: LiveEve
   afterCommit(() => tell(event, data));
 }
 
-function tell(event: LiveEventName, data: LiveEvents[LiveEventName]): void {
+/** As `broadcast`, for what the user must notice: while no page is open, it waits for the next one. */
+export function broadcastToUser<Name extends LiveEventName>(event: Name, data: LiveEvents[Name]): void {
+  afterCommit(() => {
+    const frame = tell(event, data);
+    if (sseClients.size > 0) return;
+    unheard.push(frame);
+    if (unheard.length > MAX_UNHEARD) unheard.shift();
+  });
+}
+
+function tell(event: LiveEventName, data: LiveEvents[LiveEventName]): Buffer {
   for (const listener of [...listeners]) {
     try {
       listener(event, data);
@@ -55,6 +69,7 @@ function tell(event: LiveEventName, data: LiveEvents[LiveEventName]): void {
   }
   const frame = Buffer.from(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
   for (const client of sseClients) write(client, frame);
+  return frame;
 }
 
 /** Calls `listener` on every broadcast until the returned function is called. */

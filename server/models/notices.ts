@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { broadcast } from '../events/sse.ts';
+import { broadcastToUser } from '../events/sse.ts';
 import { queryGet } from './db.ts';
 import { addMessage } from './messageLog.ts';
 
@@ -15,7 +15,7 @@ export function notifyUser(
   const timestamp = new Date().toISOString();
   const notice = { id, type, from: 'system', to: 'dashboard', content, timestamp };
   addMessage(notice);
-  broadcast('agent_message', { ...notice, ...(agentId && { agentId }) });
+  broadcastToUser('agent_message', { ...notice, ...(agentId && { agentId }) });
 }
 
 /** The same unless the user has had the notice with this id; answers whether it is new. */

@@ -159,7 +159,7 @@ export default {
       'Somebody changed the same place of this draft. Your words were kept there, and all other changes taken over.',
     draftFate: { sent: 'This message has already been sent', deleted: 'This draft was deleted elsewhere' },
     draftApart:
-      'The message was still on its way. What you have changed is kept as a new draft and was not sent.',
+      'It isn’t known yet whether this message has left. Your text is kept as a new draft and was not sent.',
     draftGone:
       'This draft was sent or deleted meanwhile. Your text is kept as a new draft and was not sent; check Send activity before you send it.',
 

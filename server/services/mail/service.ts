@@ -56,14 +56,10 @@ export function createMailService(
 function sendQueued({ store, outbox }: MailService): void {
   const queued = "SELECT id FROM mail_outbox WHERE status = 'queued' ORDER BY created_at";
   for (const { id } of store.all<{ id: string }>(queued)) {
-    // Nobody waits for its outcome any more.
-    const tell = () => {
-      const item = outbox.get(id);
-      if (item.status === 'failed' || item.status === 'uncertain') tellCutOff(item, item.status);
-    };
     outbox
       .send(id)
-      .catch(tell)
+      // Nobody waits for its outcome any more.
+      .catch(() => tellCutOff(outbox.get(id)))
       .catch(() => {});
   }
 }

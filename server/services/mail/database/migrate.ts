@@ -13,6 +13,7 @@ export function migrate(db: Database): void {
     addColumn(db, 'mail_drafts', 'forwarded_html', "TEXT NOT NULL DEFAULT ''");
     addColumn(db, 'mail_messages', 'is_auto_reply', 'INTEGER NOT NULL DEFAULT 0');
     addColumn(db, 'mail_outbox', 'triggers_json', "TEXT NOT NULL DEFAULT '[]'");
+    addColumn(db, 'mail_outbox', 'is_cut_off', 'INTEGER NOT NULL DEFAULT 0');
     if (addColumn(db, 'mail_outbox', 'draft_version', 'TEXT')) markChangedDrafts(db);
     // An older program has misread some of what is there.
     const isOld = addColumn(db, 'mail_accounts', 'needs_rereading', 'INTEGER NOT NULL DEFAULT 0');

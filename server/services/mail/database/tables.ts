@@ -162,6 +162,8 @@ export const TABLES = `
     sent_append_error TEXT,
     -- When the draft was last changed that it was made of; null when nobody knows.
     draft_version TEXT,
+    -- The end of the program has ended its last attempt, and the user doesn't know it yet.
+    is_cut_off INTEGER NOT NULL DEFAULT 0,
     -- Those that had its agent write it.
     triggers_json TEXT NOT NULL DEFAULT '[]',
     created_at TEXT NOT NULL,

@@ -126,13 +126,18 @@ export class Outbox implements OutboxService {
 
   recoverInterrupted(): number {
     const { store } = this.#mail;
-    const sending = `SELECT ${OUTBOX_COLUMNS} FROM mail_outbox WHERE status = 'sending'`;
-    const items = store.all<OutboxRow>(sending);
-    for (const item of items) {
-      tellCutOff(item, 'uncertain');
-      changeItem(store, item, { status: 'uncertain', error: t('mail.outbox.interrupted') });
+    const { changes } = store.run(
+      `UPDATE mail_outbox SET status = 'uncertain', error = ?, is_cut_off = 1, updated_at = ?
+       WHERE status = 'sending'`,
+      t('mail.outbox.interrupted'),
+      new Date().toISOString(),
+    );
+    const cutOff = `SELECT ${OUTBOX_COLUMNS} FROM mail_outbox WHERE is_cut_off = 1`;
+    for (const item of store.all<OutboxRow>(cutOff)) {
+      tellCutOff(item);
+      store.update('mail_outbox', item.id, { is_cut_off: 0 });
     }
-    return items.length;
+    return changes;
   }
 
   async stop(): Promise<void> {
@@ -192,13 +197,13 @@ export class Outbox implements OutboxService {
       store.transaction(() => {
         announce(changeItem(store, item, { status, error: reason }));
         endAttempt(store, attemptId, status, reason);
+        // Nobody is there any more to hear of it.
+        if (this.#end.signal.aborted) store.update('mail_outbox', item.id, { is_cut_off: 1 });
       });
     } catch (fault) {
       // What stays marked as being sent counts as uncertain after the next start.
       console.error('[Mail] The end of a send could not be stored:', fault);
     }
-    // Nobody is there any more to hear of it.
-    if (this.#end.signal.aborted) tellCutOff(item, status);
     const details = { outboxStatus: status };
     return status === 'uncertain'
       ? new Refusal(409, t('mail.outbox.uncertain'), { details })

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
 import { PATIENCE } from '../../../../testing/patience.ts';
 import { type SmtpMishap, startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
+import { initDb, queryAll } from '../../../models/db.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { OutboxRow } from '../database/rows.ts';
 import { Outbox } from './index.ts';
@@ -175,7 +176,8 @@ test('a copy that can’t be stored sends nothing again', async () => {
   expect(server.mails).toHaveLength(1);
 });
 
-test('settles what is under way when mail closes, and what a killed backend left', async () => {
+test('settles what is under way when mail closes, and what a killed backend left, and tells both once', async () => {
+  initDb();
   const { id } = await enqueue();
   const other = await enqueue();
   server.fallSilent();
@@ -190,4 +192,7 @@ test('settles what is under way when mail closes, and what a killed backend left
   outbox = createOutbox();
   expect(outbox.recoverInterrupted()).toBe(1);
   expect(outbox.get(id)).toMatchObject({ status: 'uncertain', error: expect.stringMatching(/ended while/) });
+  expect(outbox.recoverInterrupted()).toBe(0);
+  const notice = { content: expect.stringMatching(/“你好” to bob@example.org, cy@example.org, dee@/) };
+  expect(queryAll("SELECT content FROM message_log WHERE type = 'agent_notice'")).toEqual([notice, notice]);
 });

@@ -9,7 +9,9 @@ import type { Envelope } from './smtp.ts';
 const MAX_SUBJECT_CHARS = 200;
 
 /** Names a mail that had not left when the program ended: whoever has sent it takes it for sent. */
-export function tellCutOff(item: OutboxRow, status: 'failed' | 'uncertain'): void {
+export function tellCutOff(item: OutboxRow): void {
+  const { status } = item;
+  if (status !== 'failed' && status !== 'uncertain') return;
   const { to } = JSON.parse(item.envelope_json) as Envelope;
   const text = t(`mail.cutOff.${status}`, {
     subject: plainMarkdown(oneLine(item.subject, MAX_SUBJECT_CHARS) || t('mail.thread.noSubject')),
