@@ -23,7 +23,12 @@ export default {
       delete: 'Delete',
       deleteConfirm:
         'Delete Mini App "{title}"? Its workflow copies will be deleted too, and run history cannot be recovered.',
-      dataStays: 'Its data is kept: if you install the app again, you can go on with it.',
+      dataStays:
+        'Its data is kept for this app alone: to go on with it, you need a package of the app. "Export" makes one before you delete it.',
+      deleteApp: 'Delete Mini App "{title}"?',
+      workflowStays: 'The workflow "{workflow}" and its runs stay, and the app can be published again.',
+      copiesGo: 'The copies of other workflows that belong to the app are deleted.',
+      scheduleEnds: 'Its schedule ends: the workflow has the run mode "Manual" from then on.',
       schedulePaused: 'Schedule paused · click to resume',
       scheduleRunning: 'Schedule active · click to pause',
       selectPlaceholder: 'Please select',

@@ -50,6 +50,7 @@ export default {
     },
     schedule: {
       toggle: 'Scheduled',
+      paused: 'Schedule paused on the page of the Mini App',
       enabled: 'Enabled',
       disabled: 'Disabled',
       manual: 'Manual',
@@ -138,6 +139,7 @@ export default {
     },
     confirm: {
       deleteJob: 'Delete job "{title}"?',
+      deleteItsApp: 'The Mini App "{name}" that was made of it is deleted, too.',
       deleteStep: 'Delete this step?',
       deleteExecution: 'Delete this run record?',
       outsiderAgents:
@@ -171,6 +173,8 @@ export default {
       unpublish: 'Unpublish',
       unpublishHint:
         'The Mini App and all that belongs to it are removed: its form, page, programs and permissions. The workflow and its runs stay.',
+      pauseStays:
+        'Its schedule is paused. So that nothing starts by itself, the workflow has the run mode "Manual" from then on.',
       saveChanges: 'Save Changes',
       publish: 'Publish',
     },

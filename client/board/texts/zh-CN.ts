@@ -36,6 +36,7 @@ export default {
     },
     schedule: {
       toggle: '定时执行',
+      paused: '定时执行已在轻应用页面暂停',
       enabled: '已启用',
       disabled: '未启用',
       manual: '手动执行',
@@ -123,6 +124,7 @@ export default {
     },
     confirm: {
       deleteJob: '确定删除工作「{title}」？',
+      deleteItsApp: '由它发布的轻应用「{name}」会一并删除。',
       deleteStep: '确定删除这个步骤？',
       deleteExecution: '确定删除这条执行记录？',
       outsiderAgents:
@@ -154,6 +156,7 @@ export default {
       optionsPlaceholder: '选项，逗号分隔',
       unpublish: '取消发布',
       unpublishHint: '轻应用及其表单、界面、程序和权限都会移除；工作流程和运行记录保留。',
+      pauseStays: '它的定时执行已暂停。为避免自动运行，此后该工作流程改为「手动执行」。',
       saveChanges: '保存修改',
       publish: '发布',
     },

@@ -63,6 +63,41 @@ test('a job becomes an app, is run from its form, and a job again', async () => 
   expect(await read('GET ')).toEqual({ apps: [] });
 });
 
+test('a workflow outlives the app that it was published as, and starts nothing by itself', async () => {
+  const job = await addJob(backend, [{ title: 'Pay' }], { title: 'Payroll' });
+  const other = await addJob(backend, [{ title: 'Write' }], { title: 'Letters' });
+  const steps = await backend.json(`/api/jobs/${job.id}/steps`);
+  const path = `/api/jobs/${job.id}`;
+  const schedule = { type: 'recurring', scheduleTimes: ['07:00'] };
+  const jobNow = async () => (await backend.json('/api/jobs')).jobs.find(({ id }: any) => id === job.id);
+  const publishAgain = async () => {
+    await backend.json(path, { method: 'PATCH', body: schedule });
+    await read(`PUT /${job.id}/publish`, { title: 'Salaries' });
+  };
+  await publishAgain();
+  await read(`POST /${job.id}/workflows`, { jobId: other.id });
+  const { workflows } = await read(`GET /${job.id}/workflows`);
+  expect((await read(`GET /${job.id}`)).app).toMatchObject({ title: 'Salaries', workflow: 'Payroll' });
+  const events = await backend.events();
+  expect(await read(`DELETE /${job.id}`)).toEqual({ success: true });
+  const copy = workflows.find(({ jobId }: any) => jobId !== job.id);
+  expect(await events.next('job_deleted')).toEqual({ id: copy.jobId });
+  expect(await events.next('app_deleted')).toEqual({ appId: job.id });
+  expect(await jobNow()).toMatchObject({ title: 'Payroll', type: 'one-time', appMeta: null });
+  expect(await backend.json(`/api/jobs/${job.id}/steps`)).toEqual(steps);
+  expect(await ask(`GET /${job.id}`)).toMatchObject([404, {}]);
+
+  for (const [paused, type] of [
+    [false, 'recurring'],
+    [true, 'one-time'],
+  ]) {
+    await publishAgain();
+    await read(`PUT /${job.id}/schedule`, { paused });
+    await read(`PUT /${job.id}/publish`, { published: false });
+    expect(await jobNow()).toMatchObject({ type, appMeta: null });
+  }
+});
+
 test('an app is made whole or not at all', async () => {
   const source = await addJob(backend, [{ title: 'Write' }, { title: 'Check' }], {
     title: 'Daily Report (v2)',

@@ -36,6 +36,7 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
     title: meta.title || job.title,
     description: job.description ?? '',
     type: job.type,
+    workflow: meta.container ? null : job.title,
     paused: Boolean(meta.paused),
     app: publishTexts(job),
     inputs: shownInputs(job),

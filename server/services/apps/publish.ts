@@ -1,9 +1,13 @@
 import { updated } from '../../events/apps.ts';
+import { broadcast } from '../../events/sse.ts';
+import { detachAll } from '../../models/appWorkflows.ts';
+import { runTransaction } from '../../models/db.ts';
 import { deleteJob, getJob, updateJob } from '../../models/job.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { AppMeta } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { isSchedulePaused } from '../../shared/rules/schedules.ts';
 import { credentialKeys, keepCredentials, valuesForPrograms } from './authoring/credentials.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { endChatsOf } from './bridge/chat.ts';
@@ -14,6 +18,8 @@ import { invalidate } from './verification/index.ts';
 import { isRunning, workflowsOf } from './workflows/index.ts';
 
 type PublishSettings = Record<string, unknown>;
+
+const MANUAL = { type: 'one-time' };
 
 /** Makes an app of a job, or changes how the app presents itself. */
 export const publish = (jobId: string, settings: PublishSettings): Promise<void> =>
@@ -39,11 +45,11 @@ export const publish = (jobId: string, settings: PublishSettings): Promise<void>
     updated(jobId);
   });
 
-/** Makes a plain job of an app again. Its files and its workflow copies stay. */
+/** Makes a plain job of an app again. Its files and its workflow copies stay; a pause doesn't end in silence. */
 export const unpublish = (jobId: string): Promise<void> =>
   changeApp(jobId, async () => {
     await endPrograms(anyJob(jobId), 'unpublishFailed');
-    updateJob(jobId, { appMeta: null });
+    updateJob(jobId, { appMeta: null, ...(isSchedulePaused(anyJob(jobId)) && MANUAL) });
     endChatsOf(jobId);
     updated(jobId);
   });
@@ -54,8 +60,18 @@ export const deleteApp = (appId: string): Promise<void> =>
     await endPrograms(publishedApp(appId), 'deleteFailed');
     // One may have been started while the programs ended.
     refuseWhileRunning(publishedApp(appId));
-    deleteJob(appId);
+    if (publishedApp(appId).appMeta?.container) deleteJob(appId);
+    else leaveWorkflow(appId);
   });
+
+/** The workflow that was published outlives its app, and starts nothing by itself, as nobody expects that of what was deleted. */
+function leaveWorkflow(appId: string): void {
+  runTransaction(() => {
+    for (const { workflow_job_id: copyId } of detachAll(appId)) deleteJob(copyId);
+    updateJob(appId, { appMeta: null, ...MANUAL });
+    broadcast('app_deleted', { appId });
+  });
+}
 
 /** The schedule of a paused app starts no runs. */
 export const pauseApp = (appId: string, paused: boolean): Promise<void> =>

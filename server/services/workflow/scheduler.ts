@@ -4,6 +4,7 @@ import { listStarts } from '../../models/jobExecutions.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { hasBegunIn, isOnDayOf, isTimeFor } from '../../shared/rules/localTime.ts';
+import { isSchedulePaused } from '../../shared/rules/schedules.ts';
 
 const WORKDAYS = [1, 2, 3, 4, 5];
 /** No clock is set back further. */
@@ -42,9 +43,8 @@ export function isDue(
   now: Date,
   listStartTimes: () => (string | undefined)[] = () => [job.lastExecution?.started_at],
 ): boolean {
-  const { appMeta, scheduleType, scheduleTimes, scheduleDays } = job;
-  const isPaused = appMeta?.paused === true || Number(appMeta?.paused) === 1;
-  if (job.type !== 'recurring' || job.status === 'in-progress' || isPaused) return false;
+  const { scheduleType, scheduleTimes, scheduleDays } = job;
+  if (job.type !== 'recurring' || job.status === 'in-progress' || isSchedulePaused(job)) return false;
   if (!isTimeFor(scheduleTimes, now) || hasBegunIn(now, listStartTimes())) return false;
   if (!scheduleType || scheduleType === 'daily') return true;
   return isOnDayOf(scheduleDays.length > 0 ? scheduleDays : WORKDAYS, now);

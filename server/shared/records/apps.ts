@@ -61,6 +61,8 @@ export interface AppRecord {
   title: string;
   description: string;
   type: Job['type'];
+  /** The title of the workflow that was published, which outlives the app; null for those that are nothing else. */
+  workflow: string | null;
   paused: boolean;
   app: PublishTexts;
   inputs: AppInput[];
