@@ -380,6 +380,12 @@ test('what is sent in one window is no longer written in another, unless it was 
   expect(await boxOf(third).inputValue()).toBe('Order 400 tents and ropes');
   await third.reload();
   expect(await boxOf(third).inputValue()).toBe('Order 400 tents and ropes');
+  await boxOf(third).press('End');
+  await third.keyboard.type(', quickly');
+  await other.reload();
+  expect(await boxOf(other).inputValue()).toBe('Order 400 tents and ropes, quickly');
+  await boxOf(third).press('Enter');
+  await expect.poll(() => boxOf(other).inputValue()).toBe('');
 });
 
 /** Pastes a file into the text box, or drops it there. */

@@ -63,7 +63,6 @@ export function useSend(focus: (session: ChatSession) => void) {
     } finally {
       session.quote ??= message.quote;
     }
-    const writtenSince = chat.getSessionInputText(session.id);
-    chat.setSessionInputText(session.id, [text, writtenSince].filter(Boolean).join('\n'));
+    chat.returnDraft(session.id, draft, text);
   };
 }

@@ -11,50 +11,51 @@ interface Draft {
   t: string;
   /** When it was last changed, in milliseconds. */
   ts: number;
+  /** When it was begun: it stays the same draft while it is changed, in whichever window. */
+  id: number;
 }
 
 /** A draft as this window knows it. */
 export interface OpenDraft extends Draft {
-  /** The oldest state that this window has seen of it; 0 when there is none. */
-  since: number;
-  /** It is as another window, or this page before its reload, has left it. */
-  isUntouched?: boolean;
+  /** The `ts` with which it was read here, if another window has begun it, or this page before its reload. */
+  readAt?: number;
 }
 
-const NONE: OpenDraft = { t: '', ts: 0, since: 0 };
+const NONE: OpenDraft = { t: '', ts: 0, id: 0 };
 
 /** What the user has written and not sent, one text a conversation. */
 export function useDrafts() {
-  const drafts = ref<Record<string, OpenDraft>>(
-    Object.fromEntries(
-      Object.entries(readDrafts()).map(([id, draft]) => [
-        id,
-        { ...draft, since: draft.ts, isUntouched: true },
-      ]),
-    ),
-  );
+  const drafts = ref<Record<string, OpenDraft>>(readDrafts());
 
   const draftOf = (sessionId: string) => drafts.value[sessionId] ?? NONE;
   const getSessionInputText = (sessionId: string) => draftOf(sessionId).t;
   const draftTime = (sessionId: string) => draftOf(sessionId).ts;
 
-  function setSessionInputText(sessionId: string, text: string): void {
-    const before = draftOf(sessionId);
-    const isWritten = text.trim() !== '';
-    const draft = { t: text, ts: isWritten ? Date.now() : 0 };
-    drafts.value[sessionId] = { ...draft, since: isWritten ? before.since || draft.ts : 0 };
-    if (isWritten) writeEntry(TEXTS_KEY, sessionId, draft);
+  function setSessionInputText(sessionId: string, text: string, draft = draftOf(sessionId)): void {
+    const now = Date.now();
+    if (text.trim()) {
+      drafts.value[sessionId] = { ...draft, t: text, ts: now, id: draft.id || now };
+      const { readAt: _, ...stored } = draftOf(sessionId);
+      writeEntry(TEXTS_KEY, sessionId, stored);
+      return;
+    }
     // Another window may have gone on with it.
-    else if (readDrafts()[sessionId]?.ts === before.ts) writeEntry(TEXTS_KEY, sessionId);
+    if (readDrafts()[sessionId]?.ts === draft.ts) writeEntry(TEXTS_KEY, sessionId);
+    drafts.value[sessionId] = { ...NONE, t: text };
   }
 
   /** Takes a draft that leaves out of the composer, but for what belongs to the next message. */
   function takeDraft(sessionId: string, next: string): OpenDraft {
     const draft = draftOf(sessionId);
-    setSessionInputText(sessionId, next);
-    // It may come back.
-    drafts.value[sessionId] = { ...draftOf(sessionId), since: draft.since };
+    setSessionInputText(sessionId, '');
+    if (next) setSessionInputText(sessionId, next);
     return draft;
+  }
+
+  /** Puts what couldn't be sent before what was written since. */
+  function returnDraft(sessionId: string, draft: OpenDraft, text: string): void {
+    const writtenSince = getSessionInputText(sessionId);
+    setSessionInputText(sessionId, [text, writtenSince].filter(Boolean).join('\n'), draft);
   }
 
   /** Another window has sent it, and keeps what is stored. */
@@ -62,14 +63,25 @@ export function useDrafts() {
     delete drafts.value[sessionId];
   }
 
-  return { getSessionInputText, setSessionInputText, draftTime, draftOf, takeDraft, dropDraft };
+  return {
+    getSessionInputText,
+    setSessionInputText,
+    draftTime,
+    draftOf,
+    takeDraft,
+    returnDraft,
+    dropDraft,
+  };
 }
 
-/** An older form kept the bare text. */
-function readDrafts(): Record<string, Draft> {
-  const stored = Object.entries(readStored<Draft | string>(TEXTS_KEY));
+/** Older forms kept the bare text, or didn't tell when it was begun. */
+function readDrafts(): Record<string, OpenDraft> {
+  const stored = Object.entries(readStored<Partial<Draft> | string>(TEXTS_KEY));
   return Object.fromEntries(
-    stored.map(([id, draft]) => [id, typeof draft === 'string' ? { t: draft, ts: 0 } : draft]),
+    stored.map(([sessionId, draft]) => {
+      const { t = '', ts = 0, id = ts } = typeof draft === 'string' ? { t: draft } : draft;
+      return [sessionId, { t, ts, id, readAt: ts }];
+    }),
   );
 }
 

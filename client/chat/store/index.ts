@@ -144,6 +144,7 @@ export const useChatStore = defineStore('chat', () => {
     getSessionInputText: drafts.getSessionInputText,
     setSessionInputText: drafts.setSessionInputText,
     takeDraft: drafts.takeDraft,
+    returnDraft: drafts.returnDraft,
     ...uploads,
     canSend: sending.canSend,
     sendMessage: sending.sendMessage,

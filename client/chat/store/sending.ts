@@ -48,10 +48,8 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     if (outgoing.content.length > MAX_MESSAGE_LENGTH) return refuse(t('failure.tooLong'));
     if (!canSend(session)) return refuse(t('chat.systemMsg.offline'));
 
-    setFiles(
-      session,
-      session.files.filter(file => !files.includes(file)),
-    );
+    const otherFiles = session.files.filter(file => !files.includes(file));
+    if (files.length > 0) setFiles(session, otherFiles);
     Object.assign(session, { refusal: '', lastMessageTime: Date.now(), isTyping: true });
     const message = append(session, { sender: 'user', ...outgoing.shown });
     const request = new AbortController();

@@ -6,16 +6,16 @@ import type { ChatSession } from './records.ts';
 const KEY = 'vantrel.sentDrafts';
 
 /** The draft that was sent last in a conversation. */
-interface SentDraft extends Pick<OpenDraft, 'since' | 'ts'> {
+interface SentDraft extends Pick<OpenDraft, 'id' | 'readAt'> {
   /** Their paths. */
   files: string[];
   /** When it was sent, in milliseconds. */
   at: number;
 }
 
-export function tellSent({ id }: ChatSession, { since, ts }: OpenDraft, files: { path: string }[]): void {
-  const sent: SentDraft = { since, ts, files: files.map(({ path }) => path), at: Date.now() };
-  writeEntry(KEY, id, sent);
+export function tellSent(session: ChatSession, { id, readAt }: OpenDraft, files: { path: string }[]): void {
+  const sent: SentDraft = { id, readAt, files: files.map(({ path }) => path), at: Date.now() };
+  writeEntry(KEY, session.id, sent);
 }
 
 /** What is sent in one window goes from the others, in which it would be sent again, unless it was changed there. */
@@ -30,20 +30,19 @@ export function dropSentElsewhere(
     for (const session of sessions()) {
       const sent = now[session.id];
       if (!sent || sent.at === before[session.id]?.at) continue;
-      if (!isSent(drafts.draftOf(session.id), sent) || isAddedTo(session, sent)) continue;
+      if (!isUnchanged(session, drafts.draftOf(session.id), sent)) continue;
       drafts.dropDraft(session.id);
       session.files = [];
     }
   });
 }
 
-/** Either this window has read a state of what was sent, or the other one has gone on from the last state here. */
-function isSent({ ts, isUntouched }: OpenDraft, sent: SentDraft): boolean {
-  if (ts === 0) return true;
-  return isUntouched ? sent.since <= ts && ts <= sent.ts : ts === sent.since;
-}
-
-function isAddedTo(session: ChatSession, sent: SentDraft): boolean {
-  if (session.uploads.length > 0) return true;
-  return hasOwnFiles(session) && session.files.some(({ path }) => !sent.files.includes(path));
+function isUnchanged(session: ChatSession, { t, ts, id, readAt }: OpenDraft, sent: SentDraft): boolean {
+  if (session.uploads.length > 0) return false;
+  const areFilesSent = session.files.every(({ path }) => sent.files.includes(path));
+  // Without words, nothing else tells what it is.
+  if (!t.trim()) return areFilesSent;
+  // Either it was merely read here, or the other window has read it as it still is.
+  const isRead = ts === readAt || ts === sent.readAt;
+  return id === sent.id && isRead && (areFilesSent || !hasOwnFiles(session));
 }
