@@ -12,6 +12,7 @@ import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { pursue } from './engine.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { findStep, recover, succeed } from './recovery.ts';
+import { getWorkflowStatus } from './status.ts';
 import { addNote } from './stepNotes.ts';
 
 const BEGUN = ['error', 'in-progress'];
@@ -48,13 +49,10 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
   });
 }
 
-/**
- * The step of a run that the user has stopped waits like those that come behind it, and so does one that has taken the place of
- * a deleted one.
- */
+/** The step of a stopped run may look like any other: its agent was stopped, or the one before it deleted. */
 function hasStoppedAt(jobId: string, position: number): boolean {
-  const state = getWorkflowState(jobId);
-  return state !== null && STOPPED.includes(state.status) && state.current_step === position;
+  const { status, currentStep } = getWorkflowStatus(jobId);
+  return STOPPED.includes(status) && currentStep === position;
 }
 
 async function announce(job: Job, step: number, total: number, agent: string, note: string | null) {

@@ -11,6 +11,7 @@ import { pursue } from './engine.ts';
 import { findUnsettled, isSettled } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { findStep, recover, succeed } from './recovery.ts';
+import { getWorkflowStatus } from './status.ts';
 
 /** How the texts of a decision are called. */
 type Decision = 'skip' | 'completeStep';
@@ -41,14 +42,16 @@ async function settleStep(
 
   const settle = () => {
     const state = getWorkflowState(jobId);
-    const place = state?.current_step || 1;
-    // Behind the last step, nothing is left but the end.
-    const isCurrent = state?.status !== 'completed' && (position === place || place > steps.length);
+    const isCurrent =
+      state?.status !== 'completed' && position === (getWorkflowStatus(jobId).currentStep || 1);
     const executionId = isCurrent ? reopen(jobId, state) : null;
-    if (!isSettled(step)) archiveStepHistory(stepId);
     const status = decision === 'skip' ? 'skipped' : 'completed';
-    updateStep(stepId, { status, output: note || t(`workflow.${decision}.output`) });
-    next = findUnsettled(getStepsForJob(jobId), place + 1);
+    // What its agent has written stays where the user only agrees.
+    if (!isCurrent || note || step.status !== status) {
+      if (!isSettled(step)) archiveStepHistory(stepId);
+      updateStep(stepId, { status, output: note || t(`workflow.${decision}.output`) });
+    }
+    next = findUnsettled(getStepsForJob(jobId), position + 1);
     if (executionId && next) setCurrentStep(jobId, next);
     return executionId;
   };
@@ -76,9 +79,9 @@ async function settleStep(
 
 /** The answer when the run hasn't moved. */
 function whereItStands(jobId: string): Answer {
-  const state = getWorkflowState(jobId);
-  if (state?.status === 'completed') return { success: true, action: 'complete' };
-  return { success: true, action: 'advanced', nextStep: state?.current_step || 1 };
+  const { status, currentStep } = getWorkflowStatus(jobId);
+  if (status === 'completed') return { success: true, action: 'complete' };
+  return { success: true, action: 'advanced', nextStep: currentStep || 1 };
 }
 
 /** The run that goes on: a new one unless the last still runs. */

@@ -217,15 +217,24 @@ test('a run that has ended early goes on at its step after others were deleted, 
   expect(model.requests.map(askedIn)).toEqual([expect.stringContaining('步骤名称：Send')]);
 });
 
-test('a run whose last step was deleted ends with what the user says of another', async () => {
+test.each([
+  ['retry', ['completed', 'completed'], ['Write']],
+  ['skip', ['skipped', 'completed'], []],
+  ['complete', ['completed', 'completed'], []],
+])('a run whose last step was deleted stands beside the one before it, for %s', async (help, ends, asked) => {
   model.answerAlways(request => finish(request, stepIn(request) === 2 ? 'status: error' : undefined));
   const { id, stepIds } = await addJob(backend, [{ title: 'Write' }, { title: 'Send' }]);
   await start(id);
   await ended(id, 'workflow_error');
   await backend.json(`/api/job-steps/${stepIds[1]}`, { method: 'DELETE' });
-  expect(await recover('retry', id, stepIds[0]!)).toMatchObject({ success: false });
-  expect(await recover('complete', id, stepIds[0]!)).toEqual({ success: true, action: 'complete' });
-  expect(await jobOf(id)).toMatchObject({ status: 'done', lastExecution: { status: 'completed' } });
+  model.requests.length = 0;
+  expect(await recover(help, id, stepIds[0]!)).toMatchObject({ success: true });
+  await ended(id);
+  const { status, lastExecution } = await jobOf(id);
+  const [step] = await stepsOf(id);
+  expect([step.status, lastExecution.status, status]).toEqual([...ends, 'done']);
+  expect(step.output).toContain(help === 'skip' ? 'Skipped by user' : 'Result 1');
+  expect(model.requests.map(request => /步骤名称：(.*)/.exec(askedIn(request))![1])).toEqual(asked);
 });
 
 test('gives up when a review rejects the same step again and again', async () => {
