@@ -99,6 +99,22 @@ test('a row at which somebody works is done after that, and holds up none of the
   expect((await ben.offers()).Busy).toMatchObject({ state: 'checked' });
 });
 
+test('what somebody types into a row of the batch before its turn has come stays there', async () => {
+  const rowIds = await addRows('First', 'Of Ada', 'Of Ben', 'Free too');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const { end, notices } = await runBatch(ben, rowIds);
+  await waitUntil(() => isAbout(rowIds[0]!));
+  await ada.changeOffer(rowIds[1]!, { state: 'draft' });
+  await ben.changeOffer(rowIds[2]!, { state: 'draft' });
+  resolve();
+  expect(await end()).toMatchObject({ done: 2, failed: 2 });
+  const offers = await ben.offers();
+  expect([offers['Of Ada'], offers['Of Ben']]).toMatchObject([{ state: 'draft' }, { state: 'draft' }]);
+  const why = expect.stringContaining('somebody has changed these fields');
+  expect(notices().map(linesOf)).toEqual([{ 'Of Ada': why, 'Of Ben': why }]);
+});
+
 test('what was asked for without a connection is done by this device once that is back', async () => {
   const rowIds = await addRows('Far', 'Away');
   shared.disturbed.set(BEN.member_id, DISTURBANCES.down);

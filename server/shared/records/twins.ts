@@ -10,6 +10,12 @@ export interface TwinActor {
   kind: 'user' | 'agent' | 'system';
 }
 
+/** What a device knows of a row: the version that the team has told it, 0 for none, and what it hasn't sent yet. */
+export interface SeenRow {
+  version: number;
+  unsent: string[];
+}
+
 /** What the facts of each type tell. */
 export interface FactPayloads {
   'row.created': { values: TwinValues };
@@ -26,8 +32,7 @@ export interface FactPayloads {
     idempotent: boolean;
     capabilityKey?: string;
     input?: TwinValues;
-    /** The version of the row that the writer had from the team; 0 for one that was still on its way there. */
-    seenVersion?: number;
+    seen?: SeenRow;
   };
   'execution.claimed': { requestId: string; leaseUntil: string };
   'execution.completed': { requestId: string; resultFactIds: string[] };

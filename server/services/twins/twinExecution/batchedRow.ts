@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/messageOf.ts';
+import type { SeenRow } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { identity } from '../identity.ts';
 import {
@@ -25,6 +26,8 @@ export interface BatchedRow {
   key: string;
   requestId: string;
   options: BatchOptions;
+  /** What was known of it when the batch was started: what people type from then on is theirs. */
+  seen: SeenRow;
   /** Whether the request is made. */
   isAsked: boolean;
   /** How often it couldn't be begun, for no reason that anybody knows. */
@@ -64,12 +67,14 @@ export async function workAtRow(row: BatchedRow, working: Working): Promise<RowE
       const { syncStatus, error, isForbidden } = await working.request(row, optionsOf(row, working));
       row.isAsked = true;
       if (syncStatus === 'conflict') return failed(isForbidden ? FORBIDDEN : (error ?? ''));
-      if (isForOthers) return { success: true, status: 'requested', error: null, ...attendance(row) };
+      if (isForOthers) {
+        return endOf(row) ?? { success: true, status: 'requested', error: null, ...attendance(row) };
+      }
       if (syncStatus !== 'synced') expectAnswer(row.requestId);
       // Much else may have had to go out first.
       if (syncStatus !== 'synced' && !error) await syncAnew(twinId).catch(() => {});
     }
-    return (await endOf(row)) ?? (mayBegin(row) ? endOfAttempt(row, await working.runRequest(row)) : null);
+    return endOf(row) ?? (mayBegin(row) ? endOfAttempt(row, await working.runRequest(row)) : null);
   } catch (error) {
     return failed((error instanceof Refusal && error.code) || messageOf(error));
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { nextNews } from '../../../events/nextNews.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import { keepTeamBatch } from '../../../models/twins/batches.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
@@ -8,6 +9,7 @@ import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { forgetAnswer } from '../twinReplica/index.ts';
 import { endBatch } from './batchEnds.ts';
 import { type BatchedRow, FORBIDDEN, type RowEnd, type Working, workAtRow } from './batchedRow.ts';
+import { seenOf } from './beginning.ts';
 import { capabilityOf } from './capabilities.ts';
 import type { RequestOptions } from './requests.ts';
 
@@ -42,6 +44,8 @@ export class TeamBatch {
   readonly state: BatchState;
   readonly #working: Working;
   #open: BatchedRow[];
+  /** Those that aren't left to others, of whom the user hears each time. */
+  #own: BatchedRow[];
 
   constructor(twinId: string, tableId: string, options: BatchOptions, working: Working) {
     const { getTable, getRow, listRows } = working.tables;
@@ -58,17 +62,24 @@ export class TeamBatch {
     }
     const prefix = teamId(twinId, 'row', '');
     this.#working = working;
-    this.#open = rows.map(({ id }) => ({
-      ...{ twinId, id, key: id.slice(prefix.length), requestId: randomUUID() },
-      ...{ options, isAsked: false, faults: 0 },
-    }));
+    this.#open = rows.map(({ id }) => {
+      const key = id.slice(prefix.length);
+      const asked = { requestId: randomUUID(), seen: seenOf(twinId, key), isAsked: false };
+      return { twinId, id, key, options, faults: 0, ...asked };
+    });
+    this.#own = this.#open;
     this.state = {
       ...{ batchId: randomUUID(), twinId, tableId, total: rows.length, done: 0, failed: 0, rows: [] },
       titles: Object.fromEntries(rows.map(row => [row.id, titleOfRow(row, table)])),
       cancelled: false,
     };
-    const kept = this.#open.map(({ key, requestId }) => ({ key, requestId }));
-    keepTeamBatch({ id: this.state.batchId, twinId, rows: kept, isTold: false });
+    this.#keep();
+  }
+
+  #keep(): void {
+    const { batchId: id, twinId } = this.state;
+    const rows = this.#own.map(({ key, requestId }) => ({ key, requestId }));
+    keepTeamBatch({ id, twinId, rows, isTold: false });
   }
 
   /** Works at one row after another. Those at which others work, or that the team can't hear of yet, hold up none. */
@@ -96,6 +107,10 @@ export class TeamBatch {
     const { state } = this;
     this.#open = this.#open.filter(other => other !== row);
     forgetAnswer(row.requestId);
+    if (end.status === 'requested') {
+      this.#own = this.#own.filter(other => other !== row);
+      keepTrying(() => this.#keep());
+    }
     state.rows.push({ rowId: row.id, requestId: row.requestId, ...end });
     state[end.success ? 'done' : 'failed']++;
     if (this.#open.length === 0) {

@@ -1,9 +1,8 @@
-import { listRowFacts } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
-import type { TwinFact, TwinRequest } from '../../../shared/records/twins.ts';
+import type { SeenRow, TwinRequest } from '../../../shared/records/twins.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
-import { followWorker, outbox, writtenBy } from '../twinReplica/index.ts';
+import { followWorker, outbox, requireTwin, writtenBy } from '../twinReplica/index.ts';
 import type { Collaborators } from './collaborators.ts';
 
 /** Work at a row as it has begun. */
@@ -11,8 +10,8 @@ export interface Begun {
   twinId: string;
   request: TwinRequest;
   row: TableRow;
-  /** What had changed the row by then. */
-  before: ReadonlySet<string>;
+  /** What was known of the row by then. */
+  seen: SeenRow;
   /** What the agent or job at work has changed itself since. */
   own: ReadonlySet<string>;
 }
@@ -24,18 +23,20 @@ export function beginWork(
   worker: string,
   { getRow }: Collaborators['tables'],
 ): Begun | null {
-  const { entityKey } = request;
-  const row = getRow(teamId(twinId, 'row', entityKey));
+  const row = getRow(teamId(twinId, 'row', request.entityKey));
   if (!row) return null;
-  const before = new Set(changesOf(twinId, entityKey).map(({ factId }) => factId));
-  return { twinId, request: withNewestInputs(request, row), row, before, own: followWorker(worker) };
+  const seen = seenOf(twinId, request.entityKey);
+  return { twinId, request: withNewestInputs(request, row), row, seen, own: followWorker(worker) };
 }
 
-/** All that has written into a row, last what the team doesn't have yet. */
-export const changesOf = (twinId: string, key: string): TwinFact[] =>
-  [...listRowFacts(twinId, key), ...outbox(twinId).map(({ fact }) => fact)].filter(fact =>
-    writtenBy(fact, key),
-  );
+/** What is known here of a row now. */
+export function seenOf(twinId: string, key: string): SeenRow {
+  const waiting = outbox(twinId).filter(({ fact }) => writtenBy(fact, key));
+  return {
+    version: requireTwin(twinId).records.find('entities', key)?.version ?? 0,
+    unsent: waiting.map(({ factId }) => factId),
+  };
+}
 
 export function withNewestInputs(request: TwinRequest, { values }: TableRow): TwinRequest {
   const { inputMapping } = request.input;

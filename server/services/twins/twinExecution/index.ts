@@ -154,7 +154,7 @@ export class TwinExecutionService {
     const { tables } = this.#work;
     const batch = new TeamBatch(twinId, tableId, options, {
       tables,
-      request: ({ id, requestId }, asked) => requestWork(twinId, id, asked, tables, requestId),
+      request: (row, asked) => requestWork(twinId, row.id, asked, tables, row),
       runRequest: ({ requestId }) => this.runRequest(twinId, requestId),
       isEnding: () => this.#isEnding,
       tell: state => tell(twinId, null, 'batch', state),

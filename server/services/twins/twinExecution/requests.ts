@@ -1,12 +1,13 @@
 import { findConfirmedFact } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
-import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
+import type { SeenRow, TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
 import { enqueue, enqueueAll, type FactInput, outbox, requireTwin } from '../twinReplica/index.ts';
+import { seenOf } from './beginning.ts';
 import { capabilityOf } from './capabilities.ts';
 import { isAskedBy, isHeldBy } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
@@ -32,7 +33,7 @@ export async function requestWork(
   rowId: string,
   { capabilityKey, actionKey, idempotent = false, input = {} }: RequestOptions,
   { getRow }: Collaborators['tables'],
-  requestId?: string,
+  { requestId, seen }: { requestId?: string; seen?: SeenRow } = {},
 ): Promise<Requested> {
   const { key } = capabilityOf(twinId, String(capabilityKey ?? ''));
   const row = getRow(rowId);
@@ -43,9 +44,8 @@ export async function requestWork(
     throw new Refusal(400, '执行参数无效', { code: 'INVALID_EXECUTION_OPTIONS' });
   }
   const entityKey = rowId.slice(teamId(twinId, 'row', '').length);
-  const seenVersion = requireTwin(twinId).records.find('entities', entityKey)?.version ?? 0;
   const asked = { actionKey: String(actionKey || key), capabilityKey: key, idempotent, input };
-  const payload = { ...asked, seenVersion };
+  const payload = { ...asked, seen: seen ?? seenOf(twinId, entityKey) };
   const baseVersion = row.version || undefined;
   const fact: FactInput = { type: 'execution.requested', entityKey, baseVersion, payload, factId: requestId };
   // Nothing could be decided about one that the company won't have.
