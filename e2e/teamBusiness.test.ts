@@ -198,6 +198,13 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await page.getByRole('link', { name: 'Blue tents' }).click();
 
   await page.getByLabel('title').fill('Green tents');
+  shared.disturbed.set(MEMBER.member_id, (request, response, body) => {
+    if (request.method === 'GET') return shared.answer(request, response, body);
+    response.writeHead(403, { 'Content-Type': 'application/json' }).end('{"success":false,"code":"READER"}');
+  });
+  await press(page, 'Save');
+  await page.getByText('You may see this business, but not change this').waitFor();
+  shared.disturbed.clear();
   shared.hidden.add(id);
   await page.getByText('An administrator has closed this business').waitFor();
   await press(page, 'Save');

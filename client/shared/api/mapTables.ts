@@ -83,7 +83,7 @@ export const mapTablesApi = {
     request<{ warnings: string[] } & Sent>('PATCH', url`/api/map/rows/${id}`, { values }),
   deleteMapTableRow: (id: string) => request<Sent>('DELETE', url`/api/map/rows/${id}`),
   batchUpdateMapRows: (tableId: string, rowIds: string[], values: Values) =>
-    request<{ updated: number; pending?: number; conflicts?: number }>(
+    request<{ updated: number; pending?: number; conflicts?: number; isForbidden?: true }>(
       'POST',
       url`/api/map/tables/${tableId}/rows/batch-update`,
       {

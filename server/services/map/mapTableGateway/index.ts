@@ -83,7 +83,7 @@ export async function updateRows(
   rowIds: unknown[],
   values: Values,
   actor?: string,
-): Promise<{ updated: number; pending?: number; conflicts?: number }> {
+): Promise<{ updated: number; pending?: number; conflicts?: number; isForbidden?: true }> {
   if (isTeamTable(tableId)) return team.updateRows(tableId, rowIds, values, actor);
   return { updated: own.updateRows(tableId, rowIds, values, actor) };
 }

@@ -27,7 +27,7 @@ export function endBatch(batch: Pick<TeamBatch, 'id' | 'twinId'>, undone: Undone
       if (twin) tellFruitless(twin, undone);
     }),
   );
-  takeBackRequests();
+  keepTrying(takeBackRequests);
 }
 
 /** Tells what an earlier backend hadn't done when it ended. */

@@ -145,7 +145,8 @@ const MAX_FAULTS = 3;
 
 function endOfAttempt(row: BatchedRow, result: AttemptResult): RowEnd | null {
   const { runnerStarted, success, status, code, error = null } = result;
-  if (runnerStarted) return { success, status, error };
+  // Its end may have to wait for the connection.
+  if (runnerStarted) return { success, status, error: success ? null : error };
   if (PASSING.includes(code ?? '')) return null;
   // The connection may have been lost just now.
   const isFault = code === 'EXECUTION_FAILED' || code === 'REMOTE_REQUEST_FAILED';

@@ -135,6 +135,7 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
     updated: count('synced', 'accepted'),
     pending: count('pending'),
     conflicts: count('conflict') + stopped,
+    ...(sent.some(({ isForbidden }) => isForbidden) && { isForbidden: true as const }),
   };
 }
 
