@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { playTurn } from '../../../testing/scriptedTurn.ts';
+import type { CallContext, ToolExchange } from '../session/types.ts';
 import type { InboxMessage, JoinedResult, TurnInbox } from './types.ts';
 
 beforeAll(() => {
@@ -119,6 +120,18 @@ test.each<[args: string, expected: RegExp | object, finish?: string]>([
     expect(result?.content).toMatch(expected);
     expect(write).not.toHaveBeenCalled();
   } else expect(write).toHaveBeenCalledWith(expected, expect.anything());
+});
+
+test('a tool learns which results the model had in view, though their ids begin anew in every step', async () => {
+  const exchanges: ToolExchange[] = [];
+  const seen: boolean[][] = [];
+  const look = (_: object, { exchange, hasInView }: CallContext) => {
+    seen.push(exchanges.map(hasInView));
+    return `Look ${exchanges.push(exchange)}`;
+  };
+  const twice = [{ call: 'look' }, { call: 'look' }];
+  await playTurn([twice, twice, 'Done.'], { tools: { look } });
+  expect(seen).toEqual([[], [false], [true, true], [true, true, false]]);
 });
 
 test('what an agent does in a browser is told, logged and answered without secrets', async () => {

@@ -161,9 +161,11 @@ export default {
     disabled: 'The mailbox is switched off, so agents can’t send from it',
     closedForSending: 'This mailbox is not open to agents',
     closed: 'This mailbox is not open to agents',
-    noFolder: 'The folder does not exist in an account that is open to agents',
-    noMessage: 'The message does not exist in an account that is open to agents',
-    noAttachment: 'The attachment does not belong to that account',
+    noFolder:
+      'The folder does not exist in an account that is open to agents. mail_search without folder_id names the folders of each mail',
+    noMessage:
+      'The message does not exist in an account that is open to agents. mail_search tells the right ids',
+    noAttachment: 'The attachment does not belong to that account. mail_read tells those of a message',
     nothingFound:
       'No match in the mail on this computer. Use fewer words, change the filters, or fetch mail first; the server may still hold more.',
     noAccounts: 'No enabled mail account is open to agents.',

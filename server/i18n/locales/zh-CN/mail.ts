@@ -151,9 +151,9 @@ export default {
     disabled: '邮箱未启用，Agent 不能发送草稿',
     closedForSending: '该邮箱未授权 Agent 读取、起草和发送',
     closed: '该邮箱未授权 Agent 读取和起草',
-    noFolder: '文件夹不存在或不属于已授权账号',
-    noMessage: '邮件不存在或不属于已授权账号',
-    noAttachment: '附件不属于已授权账号',
+    noFolder: '文件夹不存在或不属于已授权账号。不带 folder_id 的 mail_search 会列出每封邮件所在的文件夹',
+    noMessage: '邮件不存在或不属于已授权账号。正确的 ID 可用 mail_search 查到',
+    noAttachment: '附件不属于已授权账号。邮件的附件可用 mail_read 查看',
     nothingFound:
       '本地已同步邮件中没有匹配结果。请缩短关键词、调整筛选，或先在邮件工作台同步；这不代表服务器邮箱没有邮件。',
     noAccounts: '没有已启用且授权 Agent 读取的邮箱账户。',
