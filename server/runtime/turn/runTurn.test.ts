@@ -122,6 +122,33 @@ test.each<[args: string, expected: RegExp | object, finish?: string]>([
   } else expect(write).toHaveBeenCalledWith(expected, expect.anything());
 });
 
+test('whatever decides about a call or tells of it goes by what the tool understands', async () => {
+  const approve = vi.fn();
+  const execute = vi.fn(() => 'Sent');
+  const readArguments = ({ to, ...others }: Record<string, unknown>) => {
+    if (others.strange) throw new Error('there is no strange');
+    return { agent_id: to };
+  };
+  const calls = [
+    { call: 'send', args: { to: 'ann' } },
+    { call: 'send', args: { to: 'ann', strange: 1 } },
+  ];
+  const { result, heard } = await playTurn([calls, 'Done.'], {
+    prepare(ctx) {
+      ctx.tools.register('send', { description: '', parameters: {}, readArguments, execute });
+      ctx.on('tool/approve', approve);
+    },
+  });
+  const understood = { agent_id: 'ann' };
+  expect(approve.mock.calls).toEqual([['send', understood, expect.anything()]]);
+  expect(execute.mock.calls).toEqual([[understood, expect.anything()]]);
+  expect(heard('agent/tool-started')[0]!.args).toEqual(understood);
+  expect(result.trail).toMatchObject([
+    { params: JSON.stringify(understood), ok: true },
+    { result: 'Error: there is no strange', ok: false },
+  ]);
+});
+
 test('a tool learns which results the model had in view, though their ids begin anew in every step', async () => {
   const exchanges: ToolExchange[] = [];
   const seen: boolean[][] = [];

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
@@ -65,7 +66,7 @@ async function runToolCall(
   room: number,
 ): Promise<string> {
   const { name } = call;
-  const { args, fault } = readArguments(turn, call);
+  const { args, json, fault } = readArguments(turn, call);
   raise(turn, 'agent/tool-started', { name, args: projectArgs(name, args) });
 
   const startedAt = turn.now();
@@ -81,7 +82,7 @@ async function runToolCall(
   turn.trail.push({
     kind: 'tool',
     name,
-    params: loggedArguments(call),
+    params: loggedArguments({ ...call, arguments: json }),
     result: result.slice(0, TRAIL_RESULT_CHARS),
     ms,
     ok,
@@ -93,17 +94,18 @@ async function runToolCall(
   return result;
 }
 
-/** What a call asks for, as far as its tool understands it. Whatever decides about the call or notes it goes by that. */
+/** What a call asks for, as its tool understands it. Whatever decides about the call, notes or shows it goes by that. */
 function readArguments(
   { ctx }: Turn,
   { name, arguments: json, fault }: AskedCall,
-): { args: Record<string, unknown>; fault?: string } {
-  if (fault) return { args: {}, fault };
+): { args: Record<string, unknown>; json: string; fault?: string } {
+  if (fault) return { args: {}, json, fault };
   const written = JSON.parse(json);
   try {
-    return { args: ctx.tools.registry.get(name)?.readArguments?.(written) ?? written };
+    const args = ctx.tools.registry.get(name)?.readArguments?.(written) ?? written;
+    return { args, json: isDeepStrictEqual(args, written) ? json : JSON.stringify(args) };
   } catch (error) {
-    return { args: written, fault: `Error: ${messageOf(error)}` };
+    return { args: written, json, fault: `Error: ${messageOf(error)}` };
   }
 }
 
