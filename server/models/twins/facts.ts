@@ -54,6 +54,15 @@ export const listRowFacts = (twinId: string, key: string): AcceptedFact[] => {
   ).map(({ fact_json }) => JSON.parse(fact_json));
 };
 
+/** When some work was last taken by anybody, by the company's clock. */
+export const claimedAt = (twinId: string, requestId: string): string | null =>
+  queryGet<{ time: string }>(
+    `SELECT fact_json ->> '$.receivedAt' AS time FROM twin_confirmed_facts
+      WHERE twin_id = ? AND instr(fact_json, ?) > 0 AND fact_json ->> '$.type' = 'execution.claimed'
+      ORDER BY seq DESC LIMIT 1`,
+    [twinId, requestId],
+  )?.time ?? null;
+
 /** The number of a fact names another one when the company has gone back to an earlier state. */
 export const isFactAt = (twinId: string, seq: number, factId: unknown): boolean =>
   queryGet('SELECT 1 FROM twin_confirmed_facts WHERE twin_id = ? AND seq = ? AND fact_id = ?', [

@@ -89,7 +89,8 @@ test('a row at which somebody works is done after that, and holds up none of the
   const key = keyOf(busy);
   const asked = { actionKey: 'check', capabilityKey: 'check', idempotent: false };
   const requestId = tell('execution.requested', key, asked).factId;
-  const leaseUntil = new Date(Date.now() + 24 * 60 * 60_000).toISOString();
+  // Earlier versions take it for minutes.
+  const leaseUntil = new Date(Date.now() + 5 * 60_000).toISOString();
   tell('execution.claimed', key, { requestId, leaseUntil }, 1);
   const { end } = await runBatch(ben, [busy, free]);
   await waitUntil(async () => (await ben.offers()).Free?.state === 'checked');
@@ -97,6 +98,20 @@ test('a row at which somebody works is done after that, and holds up none of the
   tell('execution.completed', key, { requestId, resultFactIds: [] });
   expect(await end()).toMatchObject({ done: 2, failed: 0 });
   expect((await ben.offers()).Busy).toMatchObject({ state: 'checked' });
+});
+
+test('a row that somebody has left in the middle of work ends in a reason', async () => {
+  const [left, free] = (await addRows('Left', 'Right')) as [string, string];
+  const key = keyOf(left);
+  const asked = { actionKey: 'check', capabilityKey: 'check', idempotent: false };
+  const requestId = tell('execution.requested', key, asked).factId;
+  tell('execution.claimed', key, { requestId, leaseUntil: new Date(Date.now() + 2000).toISOString() }, 1);
+  const { end, notices } = await runBatch(ben, [left, free]);
+  expect(await end()).toMatchObject({ done: 1, failed: 1 });
+  expect(notices().map(linesOf)).toEqual([{ Left: expect.stringContaining('was never finished') }]);
+  await waitUntil(() =>
+    requests().every(({ status, entityKey }) => entityKey !== key || status !== 'requested'),
+  );
 });
 
 test('what somebody types into a row of the batch before its turn has come stays there', async () => {

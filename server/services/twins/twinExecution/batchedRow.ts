@@ -118,8 +118,10 @@ function endOf({ twinId, key, requestId }: BatchedRow): RowEnd | null {
   if (status === 'cancelled') return { success: false, status, error: cancellationReason || CANCELLED };
   if (records.find('entities', key)?.deleted) return failed('ROW_NOT_FOUND');
   const claim = records.find('claims', key);
-  if (claim && isAbandoned(claim, records.find('requests', claim.requestId))) {
-    return failed(claim.requestId === requestId ? 'EXECUTION_LEFT' : 'EXECUTION_REVIEW_REQUIRED');
+  const isTaken = claim?.requestId === requestId && !isOver(claim);
+  if (status === 'claimed' && !isTaken && !request.idempotent) return failed('EXECUTION_LEFT');
+  if (claim && !isOver(claim) && isAbandoned(twinId, claim)) {
+    return failed(isTaken ? 'EXECUTION_LEFT' : 'EXECUTION_REVIEW_REQUIRED');
   }
   const isStopped = waiting.some(({ fact, status: state }) => fact.entityKey === key && state === 'conflict');
   return isStopped ? failed('OUTBOX_RESOLUTION_REQUIRED') : null;

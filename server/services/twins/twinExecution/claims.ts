@@ -1,3 +1,4 @@
+import { claimedAt } from '../../../models/twins/facts.ts';
 import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
 import { companyNow } from '../companyTime.ts';
 import type { Identity } from '../identity.ts';
@@ -16,9 +17,9 @@ export const LEASE_MS = 95 * 60_000;
 export const SINGLE_LEASE_MS = 24 * 60 * 60_000;
 
 /** Whether work has been under way for longer than any may take: whoever has begun it doesn't come back. */
-export function isAbandoned(claim: TwinClaim, request: TwinRequest | undefined): boolean {
-  const begunAt = Date.parse(claim.leaseUntil) - (request?.idempotent ? LEASE_MS : SINGLE_LEASE_MS);
-  return !isOver(claim) && companyNow() - begunAt > LEASE_MS;
+export function isAbandoned(twinId: string, { requestId }: TwinClaim): boolean {
+  const begunAt = claimedAt(twinId, requestId);
+  return begunAt !== null && companyNow() - Date.parse(begunAt) > LEASE_MS;
 }
 
 /** Whether anybody may take the request now. */
