@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shownApp } from '../testing/appPages.ts';
+import { hearOutSoon, shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { startAgent } from '../testing/browsingAgent.ts';
@@ -50,6 +50,7 @@ function editorOf({ page }: Workbench) {
 
 test('the editor shows a proof as long as it holds, and says what has ended it', async () => {
   await using workbench = await openWorkbench(withApps({ env }));
+  await hearOutSoon(workbench.page);
   const { read } = appCalls(() => workbench.backend);
   const { main, press, edit } = editorOf(workbench);
   const { id } = await read('POST ', composed('Sums'));
@@ -76,6 +77,7 @@ test.each([
   ['!isDraft', 'The page could not be loaded'],
 ])('of an unsaved page that breaks if %s, what is saved is verified', async (condition, found) => {
   await using workbench = await openWorkbench(withApps({ env }));
+  await hearOutSoon(workbench.page);
   const { page, backend } = workbench;
   const { main, press, edit } = editorOf(workbench);
   await appCalls(() => backend).read(
@@ -96,6 +98,7 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   await using agent = await startAgent('verify');
   const { env: agentEnv, ...options } = agent.options;
   await using workbench = await openWorkbench(withApps({ ...options, env: { ...agentEnv, ...env } }));
+  await hearOutSoon(workbench.page);
   const { page, backend } = workbench;
   const { read } = appCalls(() => backend);
   const { id } = await read('POST ', composed('Sums'));
@@ -128,6 +131,7 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
 test('an app without programs is proven by what stands on its page', async () => {
   await using agent = await startAgent('verify');
   await using workbench = await openWorkbench(withApps(agent.options));
+  await hearOutSoon(workbench.page);
   const { page, backend } = workbench;
   const { read, write } = appCalls(() => backend);
   const { main, press, edit } = editorOf(workbench);
@@ -168,6 +172,7 @@ test('a website in a frame opens, and proves nothing', async () => {
   await using agent = await startAgent('open');
   const { env: agentEnv, ...options } = agent.options;
   await using workbench = await openWorkbench(withApps({ ...options, env: { ...agentEnv, ...env } }));
+  await hearOutSoon(workbench.page);
   const { page, backend } = workbench;
   const { main, press } = editorOf(workbench);
   // The workbench refuses to be shown in frames.
@@ -189,6 +194,7 @@ test('a website in a frame opens, and proves nothing', async () => {
 test('what a user would notice at once keeps a page from being ready, and not from being opened', async () => {
   await using agent = await startAgent('verify');
   await using workbench = await openWorkbench(withApps(agent.options));
+  await hearOutSoon(workbench.page);
   const { page, backend } = workbench;
   const { ask, read, write } = appCalls(() => backend);
   const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/site/index.html', renderer: 'iframe' };
@@ -226,4 +232,29 @@ test('what a user would notice at once keeps a page from being ready, and not fr
   await read(`PUT /${id}/container`, { title: 'Budget', ui });
   await openScreen(page, 'Mini Apps');
   await shownApp(page).locator('canvas').waitFor();
+});
+
+test('a page that breaks within five seconds is open at once, and isn’t ready', async () => {
+  await using agent = await startAgent('verify');
+  await using workbench = await openWorkbench(withApps(agent.options));
+  const { page, backend } = workbench;
+  const { ask, read, write } = appCalls(() => backend);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/site/index.html', renderer: 'iframe' };
+  const { id } = await read('POST ', { title: 'Budget', ui: { type: 'composed' } });
+  const breaks = 'setTimeout(() => { throw new Error("No rent") }, 4000)';
+  write(id, ui.entry, `<script src="/vnxapp-sdk.js"></script><p>Sums</p><script>${breaks}</script>`);
+  await read(`PUT /${id}/container`, { title: 'Budget', ui });
+  const proof = agent.use(page, 'vnxapp', { app_id: id });
+  await shownApp(page).getByText('Sums').waitFor();
+  // Another one asks for it meanwhile, and the user turns to something else.
+  expect(await ask(`POST /${id}/open`)).toMatchObject([200, { result: { opened: true } }]);
+  await read('POST ', { title: 'Notes', ui: { type: 'composed' } });
+  await openScreen(page, 'Mini Apps');
+  const main = page.getByRole('main');
+  await main.getByRole('button', { name: 'Back to Mini Apps' }).press('Enter');
+  await main.getByRole('button', { name: 'Notes' }).press('Enter');
+  expect(await proof).toMatchObject({
+    ready: false,
+    uiVerified: { status: 'failed', details: [expect.stringContaining('No rent')] },
+  });
 });

@@ -29,3 +29,10 @@ export async function showAppPage(
 /** The page of the app that the workbench shows, in the frame that keeps it at its place. */
 export const shownApp = (page: Page): FrameLocator =>
   page.frameLocator('[data-mini-app] iframe').frameLocator('iframe');
+
+/** Hears pages out in no time, where a test is about something else. */
+export const hearOutSoon = (page: Page): Promise<void> =>
+  page.evaluate(`{
+    const later = window.setTimeout;
+    window.setTimeout = (work, ms) => later(work, ms > 5000 && ms < 5500 ? 300 : ms);
+  }`);

@@ -10,8 +10,8 @@ import { endingOf } from './endingOf.ts';
 import type { Container } from './useContainer.ts';
 
 const WARNING_MS = 6000;
-/** The programs that serve a page may take half a minute to start. */
-const LOADING_MS = 40_000;
+/** The programs that serve a page may take half a minute to start, and then it is heard out. */
+const LOADING_MS = 45_000;
 
 /** What the canvas says of the page as it is saved; null until that is there. */
 export type PageEvidence = Partial<PageStatus> | null;

@@ -6,6 +6,8 @@ const SETTLING_MS = 300;
 /** A page may draw only what it has fetched. */
 const PATIENCE_MS = 5000;
 const PAUSE_MS = 200;
+/** So long its own script listens for errors; the last of them may be on its way. */
+const LISTENING_MS = 5200;
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
@@ -19,6 +21,12 @@ export async function findFaults(inspect: () => Promise<PageFault[]>): Promise<s
     if (!isWaiting || Date.now() > end) return faults.map(inWords);
     await pause(PAUSE_MS);
   }
+}
+
+/** The same once all has been heard: a page may break as soon as its program has answered. */
+export async function hearOut(inspect: () => Promise<PageFault[]>): Promise<string[]> {
+  await Promise.all([pause(LISTENING_MS), findFaults(inspect)]);
+  return (await inspect()).map(inWords);
 }
 
 /** Pages may say whatever they like. */

@@ -16,6 +16,8 @@ interface MiniAppSession {
   presented: boolean;
   /** Under which an agent waits for it to be open; empty when none does. */
   openId: string;
+  /** The same for who wants to know what its page is like. */
+  proofId: string;
   /** Counts what its author has changed since it was opened: each time its page is loaded anew. */
   contentRevision: number;
   /** The same for what its page works with: that may stay as it is. */
@@ -50,7 +52,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   };
 
   /** Shows an app: for the user, or for the agent that waits under `openId`. Answers false when something newer came between. */
-  async function open(appId: string, openId = ''): Promise<boolean> {
+  async function open(appId: string, openId = '', isProof = false): Promise<boolean> {
     const request: typeof newest = { appId };
     newest = request;
     try {
@@ -62,7 +64,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
       const { app } = await api.getApp(appId);
       if (newest !== request) throw new Error(REFUSALS.replaced);
       if (openId) refuseWhileUsed(appId);
-      show(app, openId);
+      show(app, openId, isProof);
       if (request.isChanged) void refresh({ isChanged: true });
       return true;
     } catch (error) {
@@ -75,20 +77,21 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     }
   }
 
-  function show(app: AppRecord, openId: string): void {
+  function show(app: AppRecord, openId: string, isProof: boolean): void {
     const now = session.value;
     if (now?.app.id === app.id) {
       // Whoever has just changed it asks for what it is now.
       takeOver(now, app, true);
       now.presented = true;
       now.isUsed ||= !openId;
-      if (openId) now.openId = openId;
+      if (openId) now[isProof ? 'proofId' : 'openId'] = openId;
     } else {
       endSession();
       session.value = {
         app,
         presented: true,
-        openId,
+        openId: isProof ? '' : openId,
+        proofId: isProof ? openId : '',
         contentRevision: 0,
         programsRevision: 0,
         isUsed: !openId,
@@ -128,10 +131,13 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     return JSON.stringify([app?.id, app?.ui, app && isServed(app) && app.runtime]);
   });
 
-  function endSession(): void {
+  function endSession(why = REFUSALS.closed): void {
     const now = session.value;
     session.value = null;
-    if (now) refuse(now.app.id, now.openId, REFUSALS.closed);
+    if (!now) return;
+    refuse(now.app.id, now.openId, why);
+    // Who only wants to know what it is like doesn't need the screen.
+    if (now.proofId) proofs.value.push({ app: now.app, openId: now.proofId });
   }
 
   /** Back to the list. */
@@ -143,9 +149,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   /** Opens the editor, which shows the app itself. */
   function edit(appId: string | null): void {
     newest = null;
-    const now = session.value;
-    session.value = null;
-    if (now) refuse(now.app.id, now.openId, REFUSALS.taken);
+    endSession(REFUSALS.taken);
     edited.value = appId;
   }
 
@@ -157,11 +161,17 @@ export const useMiniAppStore = defineStore('miniApp', () => {
 
   function close(): void {
     newest = null;
+    const now = session.value;
+    if (now?.proofId) {
+      refuse(now.app.id, now.proofId, REFUSALS.closed);
+      now.proofId = '';
+    }
     endSession();
   }
 
-  function acknowledgeOpen(openId: string): void {
-    if (session.value?.openId === openId) session.value.openId = '';
+  function acknowledgeOpen(id: string): void {
+    if (session.value?.openId === id) session.value.openId = '';
+    if (session.value?.proofId === id) session.value.proofId = '';
   }
 
   let hasAuthorChanged = false;
@@ -207,7 +217,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     const now = session.value;
     const isFree = !now || (now.app.id === appId ? !now.isUsed : !now.isUsed && !now.presented);
     if (edited.value === undefined && isFree) {
-      await open(appId, openId);
+      await open(appId, openId, true);
       return;
     }
     try {

@@ -9,8 +9,8 @@ import { Refusal } from '../../shared/refusal.ts';
 import { normalizeError } from './logs/index.ts';
 
 const PATIENCE_MS = 60_000;
-/** Without a window that can show it, nobody answers. */
-const SHOWING_MS = 30_000;
+/** Without a window that can show it, nobody answers. Whoever shows it listens for a while to what goes wrong there. */
+const SHOWING_MS = 35_000;
 
 /** An app that a page of the workbench was asked to open. */
 interface Opening {
