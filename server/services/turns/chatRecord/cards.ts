@@ -62,7 +62,9 @@ function readNote(note: ChatNote | null, tell: (head: string, text: string) => E
     }
     case 'card-saved':
       return tell('The user saved the execution template that you had proposed', note.name);
-    default:
+    case 'context-cleared':
+    case 'context-compacted':
+    case undefined:
       return null;
   }
 }

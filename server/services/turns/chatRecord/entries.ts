@@ -1,21 +1,13 @@
 import { titleForUsers } from '../../../models/appWorkflows.ts';
 import { detailsOf, segmentsOf, timeOf } from '../../../models/messageParts.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
-import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
+import type { MessageRow } from '../../../shared/records/chat.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
+import { REPLY_ENDS } from '../../../shared/rules/messages/replyEnd.ts';
 import { parseWorkflowReply, readableReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { nameOf, readCard } from './cards.ts';
 import { isReplyOf, messagesIn, readTurns, type StoredTurn, taskOf } from './rows.ts';
 import { type Entry, inQuotes } from './write.ts';
-
-/** Why an agent stopped in the middle. */
-const ENDS: Partial<Record<ReplyEnd, string>> = {
-  cancelled: ' (the user stopped you there)',
-  interrupted: " (the user's next message interrupted you there)",
-  'cut-off': ' (the program ended there)',
-  length: ' (the model had no room left to go on)',
-  filtered: ' (the vendor of the model held the answer back)',
-};
 
 interface Chat {
   agentId: string;
@@ -80,7 +72,8 @@ function readTurn({ reply, opener }: StoredTurn): Entry[] {
   const isBrought = opener?.type === 'connector_message';
   const cause = opener && readCard(opener, reply.from_agent!);
   const where = job ? ` in a step of the job ${inQuotes(job)} (id: ${reply.job_id})` : '';
-  const failure = end === 'error' && ` (then your turn failed: ${inQuotes(reply.content ?? '')})`;
+  const [ending] = (end && REPLY_ENDS[end]) ?? [];
+  const reason = end === 'error' ? `: ${inQuotes(reply.content ?? '')}` : '';
   const said = end === 'error' ? textsIn(reply).join('\n\n') : readableReply(reply.content ?? '');
   return [
     ...(cause ? [{ ...cause, at: begunAt }] : []),
@@ -91,7 +84,7 @@ function readTurn({ reply, opener }: StoredTurn): Entry[] {
     }),
     {
       at,
-      head: `You said${where}${failure || (end && ENDS[end]) || ''}${toolsIn(reply)}`,
+      head: `You said${where}${ending ? ` (${ending}${reason})` : ''}${toolsIn(reply)}`,
       text: said || '(nothing)',
     },
   ].map(entry => ({ ...entry, isBrought }));

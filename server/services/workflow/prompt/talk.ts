@@ -1,8 +1,9 @@
 import { findTerminalByTaskId, listCrewMessages, newest } from '../../../models/messageLog.ts';
 import { detailsOf, segmentsOf, stepsOf, timeOf } from '../../../models/messageParts.ts';
 import { memberName } from '../../../runtime/crew/index.ts';
-import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
+import type { MessageRow } from '../../../shared/records/chat.ts';
 import type { JobStep } from '../../../shared/records/jobs.ts';
+import { REPLY_ENDS } from '../../../shared/rules/messages/replyEnd.ts';
 import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
 import { parseWorkflowReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { newestFitting } from '../../../shared/rules/text/newestFitting.ts';
@@ -13,14 +14,6 @@ import { crewOfRun } from '../crewOfRun.ts';
 const NEWEST_ROWS = 30;
 const TEXT_CHARS = 4000;
 const ACTIONS_CHARS = 4000;
-
-/** Why somebody has not finished. */
-const CUT_SHORT: Partial<Record<ReplyEnd, string>> = {
-  error: '（出错了，没有说完）',
-  cancelled: '（用户让你停下了）',
-  interrupted: '（用户的下一句话打断了你）',
-  'cut-off': '（系统关闭了，没有说完）',
-};
 
 /**
  * What the user has said to the agent of a step since a time, in the agent's own chat or in that of the job's crew, between
@@ -71,10 +64,11 @@ function describe(row: MessageRow, agentId: string): string {
     return `用户：${text}${isOpen || (state === 'dropped' ? '\n（这句话撤回了，或者没有来得及处理）' : '')}`;
   }
   const speaker = from === agentId ? '你' : memberName(from ?? '');
+  const [, ending] = (end && REPLY_ENDS[end]) ?? [];
   const done = jobId ? '' : describeActions(actionsOf(row), ACTIONS_CHARS);
   return [
     `${speaker}${jobId ? '（执行这一步时）' : ''}：${text}`,
-    end && CUT_SHORT[end],
+    ending && `（${ending}）`,
     done && `（当时执行了以下操作：\n${done}）`,
   ]
     .filter(Boolean)
