@@ -39,13 +39,16 @@ export function keepEvent(
   );
 }
 
+/** Stands for the row where an agent looks through the table itself. */
+const WHOLE_TABLE = '';
+
 /** The only event that waits for a trigger whose agent looks through the table itself. */
 export function keepNewestEvent(hookId: string, event: HookEvent): void {
   queryRun(
-    `INSERT INTO hook_events (hook_id, subject, event_json) VALUES (?, '', ?)
+    `INSERT INTO hook_events (hook_id, subject, event_json) VALUES (?, ?, ?)
       ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL
         DO UPDATE SET event_json = excluded.event_json, failures = 0`,
-    [hookId, JSON.stringify(event)],
+    [hookId, WHOLE_TABLE, JSON.stringify(event)],
   );
 }
 

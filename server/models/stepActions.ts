@@ -3,6 +3,9 @@ import type { ToolAction } from '../shared/rules/messages/toolActions.ts';
 import { queryAll, queryRun } from './db.ts';
 import { getWorkflowState } from './workflowState.ts';
 
+/** Stands for the job where a turn works for a trigger. */
+const NO_JOB = '';
+
 /**
  * Notes that an agent begins to change something for the step at which its job stands. Answers by which number that is
  * known; null when the job doesn't run.
@@ -25,17 +28,17 @@ export function beginAction(jobId: string, tool: string, params: string): number
 export function beginWakeAction(taskId: string, tool: string, params: string): number | null {
   const { changes, lastInsertRowid } = queryRun(
     `INSERT INTO step_actions (job_id, step_id, tool, params)
-      SELECT '', task_id, ?, ? FROM hook_fires WHERE task_id = ? AND status = 'sent' LIMIT 1`,
+      SELECT '${NO_JOB}', task_id, ?, ? FROM hook_fires WHERE task_id = ? AND status = 'sent' LIMIT 1`,
     [tool, params, taskId],
   );
   return changes === 1 ? Number(lastInsertRowid) : null;
 }
 
-export const listWakeActions = (taskId: string): ToolAction[] => listActions({ job_id: '', id: taskId });
+export const listWakeActions = (taskId: string): ToolAction[] => listActions({ job_id: NO_JOB, id: taskId });
 
 /** Only what waits to be told again still needs them. */
 export function forgetWakeActions(): void {
-  queryRun(`DELETE FROM step_actions WHERE job_id = ''
+  queryRun(`DELETE FROM step_actions WHERE job_id = '${NO_JOB}'
     AND step_id NOT IN (SELECT value FROM hook_events, json_each(cut_tasks_json))
     AND step_id NOT IN (SELECT task_id FROM hook_fires WHERE status = 'sent' AND task_id IS NOT NULL)`);
 }

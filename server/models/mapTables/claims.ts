@@ -36,6 +36,9 @@ export function keepClaim({ taskId, agentId, fieldId, state, rowIds, stays }: Cl
   }
 }
 
+/** Stands for the turn where that was cut off, and its agent is to go on with what it had moved. */
+const CUT_OFF = '';
+
 const SOME_ROWS = 'row_id IN (SELECT value FROM json_each(?))';
 
 /** Those among some rows that are still in the state in which they were taken. */
@@ -60,7 +63,7 @@ export const listLeftRows = (rowIds: string[], fieldId: string, state: string): 
 export const listCutOffRows = (agentId: string, fieldId: string, state: string): string[] =>
   queryAll<{ rowId: string }>(
     `SELECT row_id AS rowId FROM map_row_claims JOIN map_row_states USING (row_id, field_id, state)
-      WHERE task_id = '' AND moved_by IS NULL AND agent_id = ? AND field_id = ? AND state = ?`,
+      WHERE task_id = '${CUT_OFF}' AND moved_by IS NULL AND agent_id = ? AND field_id = ? AND state = ?`,
     [agentId, fieldId, state],
   ).map(({ rowId }) => rowId);
 
@@ -97,7 +100,7 @@ const HAS_NO_JOB = 'claim.row_id NOT IN (SELECT row.value FROM map_batches, json
 export function endClaims(taskId: string | null = null, isCutOff = taskId === null): LeftRows[] {
   // Nearly all turns take no rows.
   if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
-  const ofTurn = "task_id = COALESCE(?, task_id) AND task_id <> ''";
+  const ofTurn = `task_id = COALESCE(?, task_id) AND task_id <> '${CUT_OFF}'`;
   return runTransaction(() => {
     const left = queryAll<Record<keyof LeftRows, unknown>>(
       `SELECT claim.agent_id AS agentId, claim.field_id AS fieldId, claim.state, claim.stays,
@@ -120,7 +123,7 @@ export function endClaims(taskId: string | null = null, isCutOff = taskId === nu
     );
     if (isCutOff) {
       queryRun(
-        `UPDATE map_row_claims AS claim SET task_id = '', moved_by = NULL WHERE stays = 0 AND ${ofTurn} AND ${HAS_NO_JOB}`,
+        `UPDATE map_row_claims AS claim SET task_id = '${CUT_OFF}', moved_by = NULL WHERE stays = 0 AND ${ofTurn} AND ${HAS_NO_JOB}`,
         [taskId],
       );
     }
