@@ -120,10 +120,11 @@ test.each([
   expect(row.values).toMatchObject(
     Object.fromEntries(Object.entries(values).map(([key, value]) => [field(key), value])),
   );
-  const notices = events.of('agent_message').filter(({ content }) => content.includes('Nothing has come of'));
-  expect(notices.map(({ content }) => /\[(.+?)\].*somebody has changed/.exec(content)?.[1])).toEqual(
-    isWritten ? [] : [values.title],
-  );
+  // What others of these tests have left may be told at any time.
+  const refused = events
+    .of('agent_message')
+    .flatMap(({ content }) => /\[(.+?)\].*somebody has changed/.exec(content)?.[1] ?? []);
+  expect(refused).toEqual(isWritten ? [] : [values.title]);
 });
 
 /** What another device tells the team. */
