@@ -5,7 +5,7 @@ import type { ConnectorAgents, ConnectorId, ConnectorStatus } from '../../shared
 import { cancel } from '../turns/index.ts';
 import { createAgentBridge } from './agentBridge.ts';
 import { aliasAgents, followAgents } from './agents.ts';
-import { BridgeFailure } from './bridgeFailure.ts';
+import { BridgeFailure, type FailureMark } from './bridgeFailure.ts';
 import { CliError, type RunOptions } from './cli/managedProcess.ts';
 import type { OfficialTool } from './cli/officialTool.ts';
 import { DeliveryQueue } from './delivery/queue.ts';
@@ -45,7 +45,6 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
   protected readonly delivery: DeliveryQueue;
   /** Messages are received. */
   protected isRunning = false;
-  readonly #recognisesReplies: boolean;
   readonly #switch = new RunSwitch({
     isRunning: () => this.isRunning,
     begin: run => this.#begin(run),
@@ -57,12 +56,12 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     this.tool = parts.tool;
     this.settings = parts.settings;
     this.state = parts.state;
-    this.#recognisesReplies = parts.recognisesReplies;
     this.delivery = new DeliveryQueue({
       bridge: createAgentBridge(id),
       state: () => this.state.current,
       save: () => this.touch(),
       maxAttempts: () => this.settings.current.pendingMaxAttempts,
+      recognisesReplies: parts.recognisesReplies,
       sendReply: (record, text, key) => this.sendReply(record, text, key),
       nameOf: agentId => this.settings.current.agents[agentId]?.alias,
       onFault: error => this.noteFault(error),
@@ -83,7 +82,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
 
   async prepare(): Promise<void> {
     if (this.fault) return;
-    if (recoverQueue(this.delivery, this.#recognisesReplies)) this.state.save();
+    if (recoverQueue(this.delivery)) this.state.save();
     if (this.settings.current.enabled) await this.start();
   }
 
@@ -126,11 +125,11 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     const open = Object.entries(this.state.current.pending).filter(([, record]) => !record.reply);
     for (const [, { taskId }] of open) if (taskId) cancel(taskId);
     const reply = t('connectors.unanswered');
-    const tell = async () => {
-      for (const [key, record] of open)
-        if (record.expectsWord) await this.sendReply(record, reply, noticeKey(key));
-    };
-    await atMost(LEAVE_MS, tell()).catch(() => {});
+    const signal = AbortSignal.timeout(LEAVE_MS);
+    const told = open
+      .filter(([, record]) => record.expectsWord)
+      .map(([key, record]) => this.delivery.say({ ...record, reply }, noticeKey(key), signal));
+    await atMost(LEAVE_MS, Promise.allSettled(told));
   }
 
   queue = () => viewQueue(this.state.current);
@@ -165,8 +164,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     try {
       await this.run(args, options);
     } catch (error) {
-      const isUnsent = error instanceof CliError && error.isUnsent;
-      throw new BridgeFailure((error as Error).message, isUnsent ? 'unsent' : 'invokeUncertain', error);
+      throw new BridgeFailure((error as Error).message, markOf(error), error);
     }
   }
 
@@ -216,4 +214,9 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
       cliVersions: this.tool.cli.getStatus(),
     };
   }
+}
+
+function markOf(error: unknown): FailureMark {
+  if (!(error instanceof CliError && error.isUnsent)) return 'invokeUncertain';
+  return error.isBusy ? 'busy' : 'unsent';
 }

@@ -50,6 +50,8 @@ export class CliError extends Error {
   readonly isTooOften: boolean;
   /** The same, until the user has logged in anew. */
   readonly isLoggedOut: boolean;
+  /** The same; WeCom calls itself busy. */
+  readonly isBusy: boolean;
   readonly #isNetwork: boolean;
 
   constructor(end: { code: number | string | null; signal: string | null }, stdout: string, stderr: string) {
@@ -63,6 +65,7 @@ export class CliError extends Error {
     const reported = official ? JSON.stringify(official) : stderr;
     this.isTooOften = TOO_OFTEN.test(reported);
     this.isLoggedOut = LOGGED_OUT.test(reported);
+    this.isBusy = official?.errcode === -1;
     this.#isNetwork = /^network/i.test(official?.type ?? '');
   }
 
@@ -73,7 +76,7 @@ export class CliError extends Error {
 
   /** The platform certainly has nothing of this, and a later attempt may succeed. */
   get isUnsent(): boolean {
-    return this.isUnconnected || this.isTooOften || this.isLoggedOut;
+    return this.isUnconnected || this.isTooOften || this.isLoggedOut || this.isBusy;
   }
 
   /** It comes back by itself. */

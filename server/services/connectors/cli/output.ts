@@ -5,6 +5,7 @@ const MAX_SUMMARY = 1200;
 
 /** What the official tools tell of a failure. */
 export interface OfficialError {
+  errcode?: unknown;
   type?: string;
   message?: string;
   subtype?: string;
@@ -77,5 +78,5 @@ function tryParse(text: string): unknown {
 
 function errorIn({ error, errcode, errmsg }: Record<string, unknown>): OfficialError | null {
   if (isRecord(error)) return error;
-  return errcode ? { message: `${errmsg || 'Refused'} (${errcode})` } : null;
+  return errcode ? { errcode, message: `${errmsg || 'Refused'} (${errcode})` } : null;
 }

@@ -6,6 +6,7 @@ import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
 import { timeLeft } from '../timeLeft.ts';
+import { isTold, noteTold } from './hints.ts';
 import { newRecord, noticeKey, originOf, type QueueRecord, type QueueState } from './records.ts';
 import { spokenText } from './speaker.ts';
 
@@ -15,6 +16,10 @@ const MAX_HISTORY = 24;
 const RETRY_DELAY_MS = 2000;
 const SHORTEST_PAUSE_MS = 10;
 const LONGEST_PAUSE_MS = 60_000;
+/** What is refused for a moment goes out again after these. */
+const MOMENTS_MS = [1000, 3000, 6000];
+/** For so long a platform recognises a reply that it gets again. */
+const RECOGNISED_MS = 60 * 60_000;
 
 /** What differs between the platforms. */
 export interface QueuePlatform {
@@ -23,6 +28,8 @@ export interface QueuePlatform {
   save: () => void;
   maxAttempts: () => number;
   bridge: AgentBridge;
+  /** Nobody reads a reply twice that the platform gets again within the hour. */
+  recognisesReplies: boolean;
   /** Fails as uncertain, unless the platform certainly has nothing. */
   sendReply: (record: QueueRecord, text: string, key: string) => Promise<void>;
   /** What people call an agent; nothing once it is gone. */
@@ -149,6 +156,11 @@ export class DeliveryQueue {
   async #process(key: string, run: AbortSignal): Promise<void> {
     const record = this.state.pending[key];
     if (!record || run.aborted) return;
+    if (isTold(this.state, record)) {
+      this.discard(key);
+      this.platform.save();
+      return;
+    }
     record.attempts++;
     delete record.retryAt;
     const work = new AbortController();
@@ -170,6 +182,7 @@ export class DeliveryQueue {
       this.#work.delete(key);
     }
     if (isWanted && !record.isNotice) this.#remember(record);
+    noteTold(this.state, record);
     // A notice that was withdrawn on its way has been heard all the same, and isn't said again.
     if (isWanted || record.isNotice) this.rememberProcessed(key);
     this.platform.save();
@@ -200,21 +213,62 @@ export class DeliveryQueue {
         return await this.#sends.run(record.chatId, async () => {
           signal.throwIfAborted();
           record.overtakes ??= this.#overtakes(record, key);
-          this.#enter(record, 'sending');
-          await this.platform.sendReply(record, this.#textOf(record), key);
+          await this.#sendNow(record, key, signal);
           const isWanted = key in this.state.pending;
           delete this.state.pending[key];
           return isWanted;
         });
       } catch (error) {
         if (!(error instanceof BridgeFailure && error.mark === 'unsent')) throw error;
-        record.lastError = safeError(error);
-        delete record.sendingSince;
-        this.#enter(record, 'waiting');
       }
       const waiting = AbortSignal.any([signal, this.#hurry.signal]);
       await sleep(pause, undefined, { signal: waiting }).catch(() => signal.throwIfAborted());
     }
+  }
+
+  /**
+   * Sends again what was refused for a moment, where nobody can read it twice; the rest of the chat waits so long. Each try
+   * is on disk before it begins.
+   */
+  async #sendNow(record: QueueRecord, key: string, signal: AbortSignal): Promise<void> {
+    for (;;) {
+      const { sendingSince } = record;
+      if (sendingSince && this.platform.recognisesReplies && !this.isRecognised(record)) {
+        throw new BridgeFailure(record.lastError ?? t('connectors.unclear.reply'), 'invokeUncertain');
+      }
+      record.tries = (record.tries ?? 0) + 1;
+      this.#enter(record, 'sending');
+      try {
+        return await this.platform.sendReply(record, this.#textOf(record), key);
+      } catch (error) {
+        if (!(error instanceof BridgeFailure)) throw error;
+        const { mark } = error;
+        const isUnsent = mark === 'unsent' || mark === 'busy';
+        const isSafe = isUnsent || (mark === 'invokeUncertain' && this.platform.recognisesReplies);
+        if (!isSafe) throw error;
+        record.lastError = safeError(error);
+        // An earlier try may have arrived all the same.
+        if (isUnsent && !sendingSince) {
+          delete record.sendingSince;
+          record.status = 'waiting';
+        }
+        const pause = MOMENTS_MS[record.tries - 1];
+        if (mark === 'unsent') delete record.tries;
+        this.platform.save();
+        if (mark === 'unsent' || !pause) throw error;
+        await sleep(pause, undefined, { signal }).catch(() => signal.throwIfAborted());
+      }
+    }
+  }
+
+  /** Whether the platform knows what it may already have. */
+  isRecognised({ sendingSince }: QueueRecord): boolean {
+    return this.platform.recognisesReplies && Date.now() - Date.parse(sendingSince ?? '') < RECOGNISED_MS;
+  }
+
+  /** Says something at once, whatever else waits. */
+  say(record: QueueRecord, key: string, signal: AbortSignal): Promise<void> {
+    return this.#sends.run(record.chatId, () => this.#sendNow(record, key, signal));
   }
 
   /** Whether somebody in the chat still waits for the answer to an earlier question. */
@@ -254,9 +308,12 @@ export class DeliveryQueue {
     if (!record) return;
     const mark = error instanceof BridgeFailure ? error.mark : null;
     if (run.aborted && !mark) {
-      record.status = record.taskId ? 'waiting' : 'queued';
+      // What may have arrived goes out again only as long as the platform recognises it.
+      if (!record.sendingSince) record.status = record.taskId ? 'waiting' : 'queued';
     } else if (mark && record.isNotice) {
-      this.discard(key);
+      // Nobody has heard it: the next failure of the same question is told.
+      delete this.state.pending[key];
+      if (record.isHint) this.rememberProcessed(key);
     } else if (mark || (record.attempts >= this.platform.maxAttempts() && !record.isNotice)) {
       this.bury(key, mark === 'invokeUncertain' ? 'uncertain' : 'failed', safeError(error));
     } else {

@@ -22,14 +22,18 @@ export interface QueueRecord extends MessageOrigin, RefusedAnswer {
   sentParts?: number;
   /** It goes out before the answer to an earlier question. */
   overtakes?: boolean;
-  /** When the reply was first handed to the platform. */
+  /** Since when the platform may have the reply. */
   sendingSince?: string;
+  /** How often it was begun to send the reply without a longer pause. */
+  tries?: number;
   retryAt?: string;
   needsReconciliation?: boolean;
   /** Whoever has asked hears when there is no answer; messages from before that was so would hear it long after. */
   expectsWord?: true;
   /** This says why there is no answer; a message that an agent was asked is left to the user. */
   isNotice?: true;
+  /** Each chat reads it once an hour at most. */
+  isHint?: true;
   /** Since when the user doesn't want to see it any more. */
   dismissedAt?: string;
 }

@@ -3,26 +3,27 @@ import { findLatestByTaskId } from '../../../models/messageLog.ts';
 import type { QueueStatus } from '../../../shared/records/connectors.ts';
 import { refusal } from '../refusals.ts';
 import type { OperatorOptions } from '../types.ts';
+import { noteTold } from './hints.ts';
 import type { DeliveryQueue } from './queue.ts';
 import { dismissDeadLetters, type QueueRecord, resumeStatus } from './records.ts';
-
-/** For so long a platform recognises a reply that it gets again. */
-const RECOGNISED_MS = 60 * 60_000;
 
 /**
  * Leaves to the user what the end of the backend has left open: whether an agent got a question, or the platform a
  * reply. One that recognises replies gets it again. Answers whether anything was left open.
  */
-export function recoverQueue(queue: DeliveryQueue, recognisesReplies: boolean): boolean {
+export function recoverQueue(queue: DeliveryQueue): boolean {
   const pending = Object.entries(queue.state.pending);
-  for (const [key, { status, taskId, sendingSince, isNotice }] of pending) {
-    const isRecognised = recognisesReplies && Date.now() - Date.parse(sendingSince ?? '') < RECOGNISED_MS;
-    if (status === 'sending' && !isRecognised && isNotice) {
+  for (const [key, record] of pending) {
+    const { status, taskId, isNotice } = record;
+    const isUnclear = status === 'sending' && !queue.isRecognised(record);
+    if (isUnclear && isNotice) {
+      // Whoever writes next would read it twice.
+      noteTold(queue.state, record);
       queue.discard(key);
       continue;
     }
     if (status === 'invoking' && !taskId) queue.bury(key, 'uncertain', t('connectors.unclear.question'));
-    if (status === 'sending' && !isRecognised) queue.bury(key, 'uncertain', t('connectors.unclear.reply'));
+    if (isUnclear) queue.bury(key, 'uncertain', t('connectors.unclear.reply'));
   }
   return pending.some(([key]) => !queue.state.pending[key]);
 }
@@ -51,6 +52,7 @@ export async function operateQueue(
       queue.withdrawNotice(key);
       delete record.retryAt;
       delete record.sendingSince;
+      delete record.tries;
       delete record.refusedSince;
       record.lastError = null;
       revive(queue, key, record, resumeStatus(record));

@@ -203,6 +203,29 @@ test('sends an interrupted reply again, which the platform recognises', async ()
   expect([again, platform.sent.length]).toEqual([1, seen]);
 });
 
+test('sends again by itself what was refused for a moment, under the same key and after a kill, too', async () => {
+  const tries = () =>
+    platform.calls
+      .filter(({ args }) => args.includes('Again'))
+      .map(({ args }) => args[args.indexOf('--idempotency-key') + 1]);
+  platform.refusal = { code: 230020, message: 'operation too frequent in this chat' };
+  model.answer('Again', 'After that');
+  platform.say('oc_1', 'say it again');
+  platform.say('oc_1', 'and then?');
+  platform.say('oc_9', 'hello');
+  await expect.poll(() => tries().length).toBe(2);
+  await backend.stop('SIGKILL');
+  platform.refusal = null;
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  const sent = () => platform.sent.slice(seen).map(({ chatId, text }) => `${chatId}: ${text}`);
+  const hint = expect.stringMatching(/^oc_9: Name an agent first/);
+  await expect.poll(() => sent().sort()).toEqual(['oc_1: After that', 'oc_1: Again', hint]);
+  expect(sent().indexOf('oc_1: Again')).toBeLessThan(sent().indexOf('oc_1: After that'));
+  expect(new Set(tries()).size).toBe(1);
+  seen += 3;
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
+});
+
 test('tells people that a kill has taken their answer, which the platform doesn’t take for the answer that follows', async () => {
   const cut = () => model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   cut();

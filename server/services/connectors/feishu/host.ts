@@ -127,8 +127,7 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
     // In groups people talk to each other, and to other bots.
     const isForBot = message.content.trim() !== '' && (!isGroup || botName !== null);
     const meant = isAdmitted ? route : { ...route, agentId: null };
-    if (isForBot)
-      tellWhy(this.state.current, this.delivery, { key: messageId, origin, route: meant, agents });
+    if (isForBot) tellWhy(this.delivery, { key: messageId, origin, route: meant, agents });
     else this.delivery.rememberProcessed(messageId);
     this.touch();
   }

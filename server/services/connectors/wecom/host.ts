@@ -234,6 +234,7 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
         throw isInVain ? new BridgeFailure(failure.message, 'permanent', failure.cause) : failure;
       });
       record.sentParts = (record.sentParts ?? 0) + 1;
+      record.tries = 1;
       this.state.save();
     }
   }

@@ -35,7 +35,7 @@ export function takeMessage(
   if (agentId && agents[agentId] && question) {
     delivery.add(key, newRecord({ ...origin, agentId, text: question }));
   } else if (isForBot) {
-    tellWhy(state, delivery, { key, origin, route, agents });
+    tellWhy(delivery, { key, origin, route, agents });
   } else {
     delivery.rememberProcessed(key);
   }

@@ -43,17 +43,27 @@ beforeEach(() => {
 });
 
 const post = (action: string, body: object = {}) => backend.json(`/api/connectors/wecom/${action}`, { body });
-const queue = async () => (await backend.json('/api/connectors/wecom/queue')).queue;
+/** What the connector has of some chats; a late answer in another one changes nothing. */
+const queueOf =
+  (...chats: string[]) =>
+  async () => {
+    const { queue } = await backend.json('/api/connectors/wecom/queue');
+    const own = (list: any[]) => list.filter(({ chatId }) => chats.includes(chatId));
+    return { pending: own(queue.pending), deadLetters: own(queue.deadLetters) };
+  };
 const status = async () =>
   (await backend.json('/api/connectors')).connectors.find(({ id }: any) => id === 'wecom');
 const operate = async (chatId: string, action: string, more: object = {}) => {
-  const { key } = (await queue()).deadLetters.find((letter: any) => letter.chatId === chatId);
+  const { key } = (await queueOf(chatId)()).deadLetters[0];
   return post(`queue/${encodeURIComponent(key)}`, { action, ...more });
 };
-const answered = (chatId: string, ...answers: string[]) =>
+const answered = (chatId: string, ...answers: unknown[]) =>
   expect.poll(() => platform.sent(chatId)).toEqual(answers);
-/** What the connector has still to do. It hears a moment later than the chat that a reply has arrived. */
-const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
+/** What it has still to do there. It hears a moment later than the chat that a reply has arrived. */
+const openIn =
+  (...chats: string[]) =>
+  async () =>
+    Object.fromEntries((await queueOf(...chats)()).pending.map((m: any) => [m.text, m.status]));
 /** What was said last, as the model gets it, and the same without who has said it. */
 const heardIn = ({ body }: ModelRequest) => wordsOf(body.messages.findLast((m: any) => m.role === 'user'));
 const questionOf = (request: ModelRequest) => heardIn(request).replace(/^\w+: /, '');
@@ -102,7 +112,7 @@ test('lets nobody wait for an agent whom somebody else has asked, and says whose
     return question === 'long' ? [{ until: slow.promise }, { text: 'to long' }] : `to ${question}`;
   });
   platform.say('both', '@Agent ann long');
-  await expect.poll(open).toEqual({ long: 'waiting' });
+  await expect.poll(openIn('both')).toEqual({ long: 'waiting' });
   platform.say('both', '@Agent ben short', 'bob');
   await answered('both', 'Agent ben: to short');
   slow.resolve();
@@ -135,7 +145,7 @@ test('tells people who are alone with the bot why nobody answers, each thing onc
   platform.say('alone', 'so?');
   await expect.poll(told).toEqual([nobody, notFound, chosen, 'to so?']);
   expect(platform.sent('group')).toEqual([]);
-  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queueOf('alone', 'group')).toEqual({ pending: [], deadLetters: [] });
 });
 
 /** Ends the backend in the middle, and starts it again. */
@@ -163,8 +173,8 @@ test('tells the agent who speaks in a group, and the user who has written what w
   model.answer({ status: 401, body: {} });
   platform.say('team', 'and now?', 'eve');
   const entry = { ...origin, senderId: 'eve', agentId: 'ann', text: 'and now?' };
-  await expect.poll(queue).toMatchObject({ deadLetters: [entry] });
-  expect(await status()).toMatchObject({ undecided: 1 });
+  await expect.poll(queueOf('team')).toMatchObject({ deadLetters: [entry] });
+  expect((await status()).undecided).toBeGreaterThan(0);
   await operate('team', 'discard', { confirm: true });
 });
 
@@ -173,6 +183,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   platform.onSend = chatId => (chatId === 'sends' ? sending.promise : null);
   model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   platform.say('asks', '@Agent ann first');
+  const open = openIn('asks', 'asked', 'sends');
   await expect.poll(open).toEqual({ first: 'waiting' });
   platform.say('asks', 'second');
   platform.say('sends', '@Agent ben third');
@@ -197,7 +208,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   await answered('asks', SORRY, 'to second');
   await answered('asked', SORRY);
   await expect.poll(open).toEqual({});
-  const { deadLetters } = await queue();
+  const { deadLetters } = await queueOf('asks', 'asked', 'sends')();
   const outcomes = deadLetters.map(({ text, chatId, status }: any) => [chatId, text, status]);
   expect(outcomes.sort()).toEqual([
     ['asked', 'first', 'uncertain'],
@@ -213,7 +224,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   expect(await operate('sends', 'discard', { confirm: true })).toEqual({ success: true });
   expect(await operate('asked', 'retry', { confirm: true })).toEqual({ success: true });
   await answered('asked', SORRY, 'to first');
-  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queueOf('asks', 'asked', 'sends')).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('sends a long reply in parts, and after a refusal those that are missing', async () => {
@@ -225,11 +236,11 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
   };
   platform.say('long', '@Agent ann tell me all');
   const lastError = 'CLI exited with code 1: invalid request (40058)';
-  await expect.poll(queue).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
+  await expect.poll(queueOf('long')).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
   platform.onSend = () => {};
   platform.refusal = null;
   await operate('long', 'retry', { confirm: true });
-  await expect.poll(open).toEqual({});
+  await expect.poll(openIn('long')).toEqual({});
   expect(platform.sent('long')).toHaveLength(3);
   expect(platform.sent('long').join('\n\n')).toBe(paragraphs.join('\n\n'));
   expect(Math.max(...platform.sent('long').map(part => Buffer.byteLength(part)))).toBeLessThan(20_480);
@@ -241,11 +252,11 @@ test('tells people that there is no answer, but not why, and answers once the us
   platform.say('refused', '@Agent ann one');
   await answered('refused', SORRY);
   const reason = { text: 'one', status: 'failed', lastError: expect.stringContaining('API key') };
-  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [reason] });
+  await expect.poll(queueOf('refused')).toMatchObject({ pending: [], deadLetters: [reason] });
   // They have heard it, and needn't hear it at each attempt.
   model.answer({ status: 401, body: invalid });
   await operate('refused', 'retry');
-  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [reason] });
+  await expect.poll(queueOf('refused')).toMatchObject({ pending: [], deadLetters: [reason] });
   await operate('refused', 'retry');
   await answered('refused', SORRY, 'to one');
 
@@ -261,12 +272,52 @@ test('waits when the platform takes no more for the moment', async () => {
   platform.refusal = { errcode: 45009, errmsg: 'api freq out of limit' };
   platform.say('often', '@Agent ann one');
   const lastError = expect.stringContaining('api freq out of limit');
-  await expect.poll(queue).toMatchObject({ pending: [{ status: 'sending', lastError }] });
+  await expect.poll(queueOf('often')).toMatchObject({ pending: [{ status: 'sending', lastError }] });
   platform.refusal = null;
   await answered('often', 'to one');
   // People may say what was tried in vain.
   platform.say('often', 'to one');
   await answered('often', 'to one', 'to to one');
+});
+
+const BUSY = { errcode: -1, errmsg: 'system busy' };
+
+test('says again by itself what the platform was too busy for, and nothing twice', async () => {
+  const tried = new Set<string>();
+  platform.isPrivate = chatId => chatId === 'stranger';
+  platform.onSend = (chatId, content) => {
+    platform.refusal = tried.has(chatId + content) ? null : BUSY;
+    tried.add(chatId + content);
+  };
+  platform.say('stranger', 'hello');
+  platform.say('stranger', 'hello?');
+  platform.say('busy', '@Agent ann one');
+  platform.say('busy', 'two');
+  await answered('stranger', expect.stringMatching(/^Name an agent first/));
+  await answered('busy', 'to one', 'to two');
+  model.answer({ status: 401, body: {} });
+  platform.say('busy', 'three');
+  await answered('busy', 'to one', 'to two', SORRY);
+  await operate('busy', 'discard', { confirm: true });
+  await expect.poll(queueOf('stranger', 'busy')).toEqual({ pending: [], deadLetters: [] });
+});
+
+test('leaves to the user what the platform stays too busy for, and tells whoever writes next', async () => {
+  const sends: string[] = [];
+  platform.isPrivate = chatId => chatId === 'unheard';
+  platform.onSend = chatId => sends.push(chatId);
+  platform.refusal = BUSY;
+  platform.say('unheard', 'hello');
+  platform.say('stuck', '@Agent ann one');
+  const lastError = 'CLI exited with code 1: system busy (-1)';
+  const left = { status: 'failed', lastError, needsReconciliation: false };
+  await expect.poll(queueOf('stuck')).toMatchObject({ pending: [], deadLetters: [left] });
+  await expect.poll(() => sends.sort()).toEqual([...Array(4).fill('stuck'), ...Array(4).fill('unheard')]);
+  platform.refusal = null;
+  await operate('stuck', 'retry');
+  await answered('stuck', 'to one');
+  platform.say('unheard', 'is anybody there?');
+  await answered('unheard', expect.stringMatching(/^Name an agent first/));
 });
 
 test('goes on by itself after a time without network', async () => {
@@ -325,16 +376,17 @@ test('keeps everything for the next login when one has ended', async () => {
   const slow = Promise.withResolvers<void>();
   model.answer([{ until: slow.promise }, { text: 'to early' }]);
   platform.say('ended', '@Agent ann early');
-  await expect.poll(open).toEqual({ early: 'waiting' });
+  await expect.poll(openIn('ended')).toEqual({ early: 'waiting' });
   platform.isLoggedOut = true;
   slow.resolve();
   const lastError = 'The WeCom login has ended. Scan the code again';
   const ended = { status: 'degraded', enabled: true, authStatus: 'unauthorized', lastError };
   await expect.poll(status).toMatchObject(ended);
-  await expect.poll(open).toEqual({ early: 'sending' });
+  await expect.poll(openIn('ended')).toEqual({ early: 'sending' });
   platform.say('ended', 'late');
   await restart();
-  await expect.poll(status).toMatchObject({ ...ended, queueCounts: { pending: 1, deadLetters: 0 } });
+  await expect.poll(status).toMatchObject(ended);
+  expect(await openIn('ended')()).toEqual({ early: 'sending' });
 
   // As long as the code is shown, the old login goes on failing.
   platform.isScanned = false;
@@ -349,13 +401,13 @@ test('keeps everything for the next login when one has ended', async () => {
   platform.refusal = { errcode: 40014, errmsg: 'invalid access_token' };
   platform.say('ended', 'refused');
   await expect
-    .poll(queue)
+    .poll(queueOf('ended'))
     .toMatchObject({ pending: [{ status: 'sending', lastError: expect.stringContaining('40014') }] });
   await restart(({ pending }) => {
     for (const record of Object.values<any>(pending))
       record.refusedSince = new Date(Date.now() - 60 * 60_000).toISOString();
   });
-  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [{ status: 'failed' }] });
+  await expect.poll(queueOf('ended')).toMatchObject({ pending: [], deadLetters: [{ status: 'failed' }] });
   platform.refusal = null;
   await operate('ended', 'retry');
   await answered('ended', 'to early', 'to late', 'to refused');
