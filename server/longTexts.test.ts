@@ -11,6 +11,7 @@ import { hideKeys } from './shared/keys/index.ts';
 import { readWake, writeWake } from './shared/rules/messages/agentPrompts.ts';
 import { splitMentions } from './shared/rules/messages/chatMessage.ts';
 import { parseWorkflowReply } from './shared/rules/messages/workflowReply.ts';
+import { parsePlandeckMd } from './shared/rules/plandeckMarkdown/index.ts';
 import { docTitle, plainTitle } from './shared/rules/text/docTitle.ts';
 import { parsePersona } from './storage/personas/format.ts';
 
@@ -46,6 +47,14 @@ test.each<[string, (size: number) => unknown]>([
       size => findSecrets([{ label: 'a', text: part.repeat(size) }], [...IN_FILES, ...IN_DATA]),
     ],
   ),
+  [
+    'the name of a block in a card',
+    size => parsePlandeckMd(`## Conventions${'\ninput conventions'.repeat(size)}`),
+  ],
+  [
+    'a card with a gap',
+    size => parsePlandeckMd(`## Resources\n### a${'\n'.repeat(size)}- **${'a'.repeat(size)}`),
+  ],
   ['a path in an archive', size => expect(() => cleanPath(`${'/'.repeat(size)}a`)).toThrow()],
 ])('the time that %s takes grows with its length alone', (_, read) => {
   expect(growthOf(read, 20_000)).toBeLessThan(STEADY);

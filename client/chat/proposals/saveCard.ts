@@ -1,6 +1,7 @@
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
 import {
+  asWritten,
   changePlandeckMd,
   parsePlandeckMd,
   withFrontMatter,
@@ -79,5 +80,5 @@ const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 /** Below the title, or where it would stand: there a card says what it is for. */
 function withDescription(markdown: string, description: string): string {
   const place = /^# .*$/m.test(markdown) ? /^# .*$/m : /\n---$/m;
-  return markdown.replace(place, line => `${line}\n\n${description}`);
+  return markdown.replace(place, line => `${line}\n\n${asWritten(description)}`);
 }

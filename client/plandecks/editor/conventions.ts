@@ -1,7 +1,5 @@
 import type { ConventionBlock } from '../../../server/shared/records/plandecks.ts';
-
-/** What a text without labels gets as its label. */
-const CONTENT = '内容';
+import { CONTENT } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
 
 interface Entry {
   label: string;
@@ -15,31 +13,44 @@ export function conventionsToText(block: ConventionBlock | undefined): string {
   return groups.map(group => Object.entries(group).map(toLines).join('\n')).join('\n\n');
 }
 
+/** A content that is indented itself, such as code, begins below its label. */
 const toLines = ([label, content]: [string, unknown]): string =>
-  `${label}: ${String(content).replaceAll('\n', '\n  ')}`;
+  `${label}: ${String(content)
+    .replace(/^(?=[^\S\n])/, '\n')
+    .replaceAll('\n', '\n  ')}`;
 
-/** What stands before the first label of a group is no convention. */
+/** A label and its content; the colon in an address or a time is none behind a label. */
+const LABELLED = /^\s*(\S.*?)\s*[:：](?!\/\/|(?<=\d:)\d)\s*(.*)$/;
+
+/** What stands before the first label of a group gets one, too. */
 export function textToConventions(text: string): Record<string, string>[] {
   const groups: Entry[][] = [];
   let entry: Entry | undefined;
   let isGap = true;
   for (const line of text.split(/\r?\n/)) {
     const depth = line.search(/\S/);
-    const [, label, content] = /^\s*(\S.*?)\s*[:：]\s*(.*)$/.exec(line) ?? [];
+    const [, label, content] = LABELLED.exec(line) ?? [];
     if (depth < 0) {
       isGap = true;
       entry?.lines.push('');
     } else if (entry && (depth > entry.depth || !(label || isGap))) {
       isGap = false;
       entry.lines.push(line.slice(Math.min(depth, entry.depth + 2)).trimEnd());
-    } else if (label) {
+    } else {
       if (isGap) groups.push([]);
       isGap = false;
-      entry = { label, lines: [content!], depth };
-      groups.at(-1)!.push(entry);
+      entry = begin(groups.at(-1)!, { label: label ?? CONTENT, lines: [content ?? line.trim()], depth });
     }
   }
   return groups.map(group => Object.fromEntries(group.map(toPair)));
 }
 
-const toPair = ({ label, lines }: Entry) => [label, lines.join('\n').trim()];
+/** Below a sentence without a label, another one may have got it before. */
+function begin(group: Entry[], entry: Entry): Entry {
+  const content = group.find(({ label }) => label === CONTENT && label === entry.label);
+  if (content) content.lines.push(...entry.lines);
+  else group.push(entry);
+  return content ?? entry;
+}
+
+const toPair = ({ label, lines }: Entry) => [label, lines.join('\n').replace(/^\n+/, '').trimEnd()];

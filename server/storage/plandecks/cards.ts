@@ -1,6 +1,7 @@
 import type { Plandeck, PlandeckSummary } from '../../shared/records/plandecks.ts';
 import {
   _migrateConventions,
+  mendDescription,
   parsePlandeckMd,
   toPlandeckMd,
 } from '../../shared/rules/plandeckMarkdown/index.ts';
@@ -102,7 +103,8 @@ function takeInEdit(record: Plandeck, markdown: string | null): Plandeck {
   const mdHash = hashOf(markdown);
   if (record.mdHash === mdHash) return record;
   // Older releases kept no hash.
-  if (!record.mdHash && hashOf(toPlandeckMd(record)) === mdHash) return { ...record, mdHash };
+  if (!record.mdHash && toPlandeckMd(record) === mendDescription(markdown, record))
+    return { ...record, mdHash };
   return { ...mergeMarkdown(record, markdown), mdHash };
 }
 

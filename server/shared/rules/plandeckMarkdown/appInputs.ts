@@ -4,7 +4,8 @@ import { _parseConventionsBlock } from './conventions.ts';
 const TYPES = ['text', 'textarea', 'select'] as const;
 
 export function _parseAppInputs(text: string): PlandeckAppInput[] {
-  const groups = _parseConventionsBlock(text);
+  // A key is one word; whoever writes by hand may put the rest of an input below it.
+  const groups = _parseConventionsBlock(text, name => name !== 'key');
   if (typeof groups === 'string') return [];
   const inputs: Record<string, string>[] = [];
   for (const group of groups) {

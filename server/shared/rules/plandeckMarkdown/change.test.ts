@@ -217,3 +217,47 @@ test('writes a card anew, but for what no field holds, when a change would not c
   const after = { ...before, description: '# Not a title\n---\nreally' };
   expect(changePlandeckMd(THEIRS, before, after)).toContain('\n## Never on a Sunday\n');
 });
+
+const stepsOf = (...names: string[]) =>
+  names.map((name, at) => ({ index: at + 1, name, description: '', action: `${name}:\n## Rules\n  1. one` }));
+
+test('a description with headings that an earlier version has written as they are becomes whole with the next change', () => {
+  const before = {
+    name: 'Letter',
+    description: 'First\n## My workflow\n1. Look\n---',
+    workflow: stepsOf('Ask'),
+  };
+  const told = before.description.replace('## ', '\\## ').replace('---', '\\---');
+  const written = toPlandeckMd(before);
+  const changed = changePlandeckMd(written.replace(told, before.description), before, {
+    ...before,
+    tags: ['a'],
+  });
+  expect(changed).toBe(written.replace('tags: ', 'tags: a'));
+  expect(parsePlandeckMd(changed)).toMatchObject(before);
+});
+
+test('steps that an earlier version has not read stay behind those that are changed', () => {
+  const written = toPlandeckMd({ name: 'Letter', workflow: stepsOf('Ask', 'Write', 'Send') });
+  const [ask] = stepsOf('Ask');
+  const before = { name: 'Letter', workflow: [{ ...ask!, action: 'Ask:' }] };
+  const changed = changePlandeckMd(written, before, {
+    ...before,
+    workflow: [{ ...ask!, action: 'Ask Bob' }],
+  });
+  expect(diff(written, changed)).toEqual([
+    ...['-- **Action**: Ask:', '-  ## Rules', '-    1. one'],
+    '+- **Action**: Ask Bob',
+  ]);
+});
+
+test('a value goes on below its field, however far that is indented', () => {
+  for (const indent of ['', '   ', '\t']) {
+    const markdown = `## Workflow\n1. **Ask**\n${indent}- **Action**: Go\n${indent}- **Tool**: mail\n`;
+    const before = parsePlandeckMd(markdown);
+    const workflow = [{ ...before.workflow[0]!, action: 'Go:\n  # all\n- **Tool**: none' }];
+    const changed = changePlandeckMd(markdown, before, { ...before, workflow });
+    expect(changed).toBe(markdown.replace('Go', `Go:\n${indent}    # all\n${indent}  - **Tool**: none`));
+    expect(parsePlandeckMd(changed).workflow).toEqual(workflow);
+  }
+});

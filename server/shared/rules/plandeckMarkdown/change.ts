@@ -1,8 +1,9 @@
 import type { Plandeck } from '../../records/plandecks.ts';
 import { changeAppInputs, changeConventions } from './changeBlocks.ts';
 import { changeDescription, changeHead, HEAD } from './changeHead.ts';
-import { changeItems } from './changeItems.ts';
-import { applyEdits, type Edit, isSame } from './edits.ts';
+import { changeItems, type Item, nameOf } from './changeItems.ts';
+import { mendDescription } from './description.ts';
+import { applyEdits, type Edit, isAlike, isSame } from './edits.ts';
 import { linesOf } from './lines.ts';
 import { type Layout, readPlandeckMd } from './read.ts';
 import { toPlandeckMd } from './write.ts';
@@ -14,22 +15,42 @@ const MEMBERS = [...HEAD, 'description', 'appInputs', 'resources', 'workflow', '
  * work from what no field of a card holds.
  */
 export function changePlandeckMd(
-  markdown: string,
+  written: string,
   before: Partial<Plandeck>,
   after: Partial<Plandeck>,
 ): string {
   const changed = MEMBERS.filter(member => !isSame(before[member] || '', after[member] || ''));
-  if (changed.length === 0) return markdown;
+  if (changed.length === 0) return written;
+  const markdown = mendDescription(written, before);
   const { card: read, layout } = readPlandeckMd(markdown);
-  const text = applyEdits(markdown, findEdits(markdown, layout, { before, after, changed }));
+  const change = { ...withUnread(before, after, read), changed };
+  const text = applyEdits(markdown, findEdits(markdown, layout, change));
 
   // Some texts are laid out so that a change doesn't come out right.
   const now = readPlandeckMd(text).card;
-  const wanted = readPlandeckMd(toPlandeckMd(after)).card;
+  const wanted = readPlandeckMd(toPlandeckMd(change.after)).card;
   const isRight = MEMBERS.every(member => {
     return isAlike(now[member], changed.includes(member) ? wanted[member] : read[member]);
   });
-  return isRight ? text : writeAnew(markdown, layout, after);
+  return isRight ? text : writeAnew(markdown, layout, change.after);
+}
+
+/**
+ * Earlier versions have read only the beginning of some texts, and kept that as the card: the items behind, of which it
+ * doesn't know, stay where they are.
+ */
+function withUnread(before: Partial<Plandeck>, after: Partial<Plandeck>, read: Plandeck) {
+  const cards = { before: { ...before }, after: { ...after } };
+  for (const list of ['resources', 'workflow'] as const) {
+    const known: Item[] = before[list] ?? [];
+    const unread: Item[] = read[list].slice(known.length);
+    const isBeginning =
+      unread.length > 0 && known.every((item, at) => nameOf(item) === nameOf(read[list][at]!));
+    if (!isBeginning) continue;
+    for (const card of [cards.before, cards.after])
+      Object.assign(card, { [list]: [...(card[list] ?? []), ...unread] });
+  }
+  return cards;
 }
 
 interface Change {
@@ -57,16 +78,6 @@ function findEdits(markdown: string, layout: Layout, { before, after, changed }:
       ? changeConventions(lines, layout, before.conventions ?? {}, after.conventions ?? {})
       : []),
   ];
-}
-
-/** Empty fields are told in several ways, and prose may end with a blank line. */
-function isAlike(a: unknown, b: unknown): boolean {
-  const plain = (value: unknown) =>
-    JSON.stringify(value, (_key, member) => {
-      if (typeof member !== 'string') return member;
-      return ['', '-'].includes(member.trim()) ? undefined : member.trim();
-    });
-  return plain(a) === plain(b);
 }
 
 /** What no field holds stands below then. */

@@ -1,6 +1,7 @@
 import type { Plandeck } from '../../records/plandecks.ts';
+import { asWritten } from './description.ts';
 import type { Edit } from './edits.ts';
-import type { Line } from './lines.ts';
+import { inOneLine, type Line } from './lines.ts';
 import type { Layout } from './read.ts';
 
 export type HeadMember = 'id' | 'name' | 'category' | 'agent' | 'version' | 'tags';
@@ -17,14 +18,14 @@ export function changeHead(
   const isTitle = title !== undefined && lines[title]!.text.slice(2).trim() === before.name;
   const edits: Edit[] = [];
   if (changes.name !== undefined && isTitle) {
-    edits.push({ from: title, to: title + 1, lines: [`# ${changes.name}`] });
+    edits.push({ from: title, to: title + 1, lines: [`# ${inOneLine(changes.name)}`] });
   }
   const { from, to } = frontMatter ?? { from: 0, to: 0 };
   const added: string[] = [];
   for (const member of HEAD) {
     const value = changes[member];
     if (value === undefined) continue;
-    const told = [value].flat().join(', ');
+    const told = inOneLine([value].flat().join(', '));
     const at = lines.slice(from, to).findLastIndex(({ text }) => text.startsWith(`${member}:`));
     if (at >= 0) edits.push({ from: from + at, to: from + at + 1, lines: [`${member}: ${told}`] });
     // A card without a head has its name from the title.
@@ -36,7 +37,7 @@ export function changeHead(
 
 /** The description has its place below the title; paragraphs that stay keep their lines. */
 export function changeDescription(lines: Line[], layout: Layout, description: string): Edit[] {
-  const text = description.trim() ? description.trim().split(/\r?\n/) : [];
+  const text = description.trim() ? asWritten(description.trim()).split(/\r?\n/) : [];
   const { description: places, title, frontMatter } = layout;
   if (places.length === 0) {
     const at = title === undefined ? (frontMatter ? frontMatter.to + 1 : 0) : title + 1;
@@ -44,8 +45,9 @@ export function changeDescription(lines: Line[], layout: Layout, description: st
   }
   // Whoever has read the card may not know of the blank lines between.
   const hasBlankLines = text.some(line => !line.trim());
+  const told = new Set(places);
   const old = lines.slice(places[0], places.at(-1)! + 1).filter(line => {
-    return places.includes(line.at) || (hasBlankLines && !line.text);
+    return told.has(line.at) || (hasBlankLines && !line.text);
   });
   const isSame = (line: Line | undefined, now: string | undefined) => line?.text === now?.trim();
   let start = 0;

@@ -1,12 +1,21 @@
 import type { PlandeckResource, PlandeckStep } from '../../records/plandecks.ts';
-import { append, type Edit, isSame, keyLinesIn, replaceLines, trimPlace, withValue } from './edits.ts';
+import {
+  append,
+  type Edit,
+  isAlike,
+  isSame,
+  keyLinesIn,
+  replaceLines,
+  trimPlace,
+  withValue,
+} from './edits.ts';
 import type { Line } from './lines.ts';
 import { type Layout, type Place, parsePlandeckMd } from './read.ts';
 import { RESOURCE_FIELDS } from './resources.ts';
 import { STEP_FIELDS } from './workflow.ts';
 import { renderResource, renderStep } from './write.ts';
 
-type Item = PlandeckResource | PlandeckStep;
+export type Item = PlandeckResource | PlandeckStep;
 
 interface Kind {
   section: 'resources' | 'workflow';
@@ -40,11 +49,13 @@ export function changeItems(
   lines: Line[],
   layout: Layout,
   section: Kind['section'],
-  before: Item[],
+  known: Item[],
   after: Item[],
 ): Edit[] {
   const kind = KINDS[section];
   const starts = layout[section];
+  // A card that says something else than its text doesn't tell what has become of which item.
+  const before = known.length === starts.length ? known : [];
   if (starts.length === 0) return addList(lines, layout, kind, after);
   const bodies = starts.map((from, at) => {
     const end = layout.sections.find(place => place.from < from && from < place.to)?.to ?? lines.length;
@@ -87,7 +98,7 @@ function findOrigins(before: Item[], after: Item[]): number[] {
   return origins;
 }
 
-const nameOf = (item: Item): string => (typeof item === 'string' ? item : item.name);
+export const nameOf = (item: Item): string => (typeof item === 'string' ? item : item.name);
 
 /** Changes what is different about an item; one that is laid out in some other way is written anew. */
 function changeItem(kind: Kind, text: string[], before: Item, after: Item): string[] {
@@ -99,11 +110,12 @@ function changeItem(kind: Kind, text: string[], before: Item, after: Item): stri
   const members = Object.keys({ ...was, ...now }).filter(name => !isSame(was[name] || '', now[name] || ''));
   let changed = text;
   for (const member of members) changed = changeMember(kind, changed, member, was[member], now[member]);
-  return isSame(read(kind, changed), read(kind, rendered)) ? changed : rendered;
+  return isAlike(read(kind, changed), read(kind, rendered)) ? changed : rendered;
 }
 
 function changeMember(kind: Kind, text: string[], member: string, was: unknown, now: unknown): string[] {
-  const keyLine = keyLinesIn(text).find(({ key }) => kind.fields[key.toLowerCase()] === member);
+  const isField = (key: string) => key.toLowerCase() in kind.fields;
+  const keyLine = keyLinesIn(text, isField).find(({ key }) => kind.fields[key.toLowerCase()] === member);
   if (keyLine) {
     const lines = withValue(text[keyLine.from]!, now);
     return text.toSpliced(keyLine.from, keyLine.to - keyLine.from, ...lines);
@@ -116,7 +128,7 @@ function changeMember(kind: Kind, text: string[], member: string, was: unknown, 
       text[at]!.replace(String(was), () => String(now ?? '')),
     );
   const key = Object.keys(kind.fields).find(name => kind.fields[name] === member);
-  const last = keyLinesIn(text).at(-1);
+  const last = keyLinesIn(text, isField).at(-1);
   const [indent = ''] = /^\s*/.exec(text[last?.from ?? 0]!) ?? [];
   const label = key?.replace(/\b\w/g, letter => letter.toUpperCase());
   return text.toSpliced(last?.to ?? 1, 0, ...withValue(`${indent}- **${label}**:`, now));

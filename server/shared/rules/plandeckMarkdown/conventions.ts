@@ -1,25 +1,29 @@
 import type { ConventionBlock, PlandeckConventions } from '../../records/plandecks.ts';
-import { createValue, isContinuation, linesOf, readKeyLine } from './lines.ts';
+import { createFields } from './fields.ts';
+import { type Line, linesOf, readKeyLine } from './lines.ts';
+
+/** What a text without labels gets as its label. */
+export const CONTENT = '内容';
 
 /** The groups of labels in a text, which blank lines part; a text without labels stays as it is. */
-export function _parseConventionsBlock(text: string): ConventionBlock {
+export function _parseConventionsBlock(text: string, hasText?: (label: string) => boolean): ConventionBlock {
   if (['', '-'].includes(text.trim())) return [];
   const groups = [new Map<string, string>()];
-  const value = createValue();
+  const fields = createFields(hasText);
+  const goesOn = (line: Line) => fields.holds(line) || (line.isIndented && !readKeyLine(line));
   for (const line of linesOf(text)) {
     if (line.text === '') {
-      if (line.next && isContinuation(line.next)) {
-        value.skipBlankLine();
-      } else {
-        value.end();
-        groups.push(new Map());
-      }
+      fields.skipBlankLine(line);
+      // Only the last of several blank lines looks at what follows, which may be long.
+      if (line.next?.at !== line.at + 1 || goesOn(line.next)) continue;
+      fields.end();
+      groups.push(new Map());
       continue;
     }
-    const entry = readKeyLine(line);
+    const entry = fields.read(line);
     const group = groups.at(-1)!;
-    if (entry) value.begin(entry[1], content => group.set(entry[0], content));
-    else if (line.isIndented) value.goOn(line);
+    if (entry) fields.begin(entry[1], content => group.set(entry[0], content));
+    else if (line.isIndented) fields.goOn(line);
   }
   const found = groups.filter(group => group.size > 0);
   return found.length > 0 ? found.map(group => Object.fromEntries(group)) : text;

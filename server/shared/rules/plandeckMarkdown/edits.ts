@@ -1,4 +1,5 @@
-import { isContinuation, type Line, linesOf, readKeyLine } from './lines.ts';
+import { createFields } from './fields.ts';
+import { type Line, linesOf, withoutIndents } from './lines.ts';
 import type { Place } from './read.ts';
 import { _mdVal } from './write.ts';
 
@@ -21,15 +22,13 @@ export function applyEdits(text: string, edits: Edit[]): string {
 
 /** Leaves those lines alone that are the same at the beginning and the end. */
 export function replaceLines(lines: Line[], { from, to }: Place, added: string[]): Edit[] {
-  const isSame = (line: Line | undefined, text: string | undefined) =>
-    line?.raw.trimEnd() === text?.trimEnd();
   let start = 0;
-  while (from + start < to && start < added.length && isSame(lines[from + start], added[start])) start++;
+  while (from + start < to && start < added.length && lines[from + start]!.raw === added[start]) start++;
   let end = 0;
   while (
     to - end > from + start &&
     added.length - end > start &&
-    isSame(lines[to - end - 1], added.at(-end - 1))
+    lines[to - end - 1]!.raw === added.at(-end - 1)
   ) {
     end++;
   }
@@ -37,10 +36,10 @@ export function replaceLines(lines: Line[], { from, to }: Place, added: string[]
   return edit.from === edit.to && edit.lines.length === 0 ? [] : [edit];
 }
 
-/** The place without the blank lines around it, and without the rules at its end. */
+/** The place without the blank lines around it, and without the rules at its end; an indented one is some field's text. */
 export function trimPlace(lines: Line[], { from, to }: Place): Place {
   let [start, end] = [from, to];
-  while (end > from && ['', '---'].includes(lines[end - 1]!.text)) end--;
+  while (end > from && ['', '---'].includes(lines[end - 1]!.raw.trimEnd())) end--;
   while (start < end && !lines[start]!.text) start++;
   return { from: start, to: end };
 }
@@ -52,23 +51,38 @@ export function append(lines: Line[], added: string[]): Edit {
 }
 
 /** The lines like `- **Key**: value` in a text, each with the value that it begins. */
-export function keyLinesIn(text: string[]): (Place & { key: string })[] {
-  const lines = linesOf(text.join('\n'));
-  return lines.flatMap((line, from) => {
-    const key = readKeyLine(line)?.[0];
-    if (key === undefined) return [];
-    let to = from + 1;
-    for (let at = to; at < lines.length && (!lines[at]!.text || isContinuation(lines[at]!)); at++) {
-      if (lines[at]!.text) to = at + 1;
-    }
-    return [{ key, from, to }];
-  });
+export function keyLinesIn(text: string[], hasText?: (key: string) => boolean): (Place & { key: string })[] {
+  const fields = createFields(hasText);
+  const found: (Place & { key: string })[] = [];
+  let isValue = false;
+  for (const line of linesOf(text.join('\n'))) {
+    if (!line.text) continue;
+    const entry = fields.read(line);
+    if (entry) found.push({ key: entry[0], from: line.at, to: line.at + 1 });
+    isValue = entry !== null || (isValue && line.isIndented);
+    if (isValue) found.at(-1)!.to = line.at + 1;
+  }
+  return found;
 }
 
-/** The same line with another value. */
+/** The same line with another value, whose further lines are indented against it. */
 export function withValue(line: string, value: unknown): string[] {
-  const [head = ''] = /^\s*[-*]\s+\*\*.+?\*\*[:：]/.exec(line) ?? [];
-  return `${head} ${_mdVal(value)}`.split('\n');
+  const [head = '', indent = ''] = /^(\s*)[-*]\s+\*\*.+?\*\*[:：]/.exec(line) ?? [];
+  return `${head} ${_mdVal(value).replaceAll('\n', `\n${indent}`)}`.split('\n');
 }
 
 export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/**
+ * Whether two cards, or parts of them, say the same. Empty fields are told in several ways, prose may end with a blank
+ * line, and earlier versions have kept texts without their indentation.
+ */
+export function isAlike(a: unknown, b: unknown): boolean {
+  const plain = (value: unknown) =>
+    JSON.stringify(value, (_key, member) => {
+      if (typeof member !== 'string') return member;
+      const text = withoutIndents(member).trim();
+      return ['', '-'].includes(text) ? undefined : text;
+    });
+  return plain(a) === plain(b);
+}

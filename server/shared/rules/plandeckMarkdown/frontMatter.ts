@@ -1,6 +1,7 @@
 import type { Plandeck } from '../../records/plandecks.ts';
 import { withoutFrontMatter } from '../text/withoutFrontMatter.ts';
 import { splitList } from './appInputs.ts';
+import { inOneLine } from './lines.ts';
 
 /** The lines at the head of a card's Markdown. */
 export function renderFrontMatter(card: Partial<Plandeck>): string[] {
@@ -13,7 +14,7 @@ export function renderFrontMatter(card: Partial<Plandeck>): string[] {
     `version: ${card.version || 'v1.0'}`,
     `tags: ${tagsOf(card).join(', ')}`,
     '---',
-  ];
+  ].map(inOneLine);
 }
 
 /** Puts the head of a card in the place of the one that a text has, if it has any. */

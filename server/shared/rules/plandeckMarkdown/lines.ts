@@ -25,43 +25,28 @@ export function linesOf(text: string): Line[] {
 }
 
 /** The key and the value of a line like `- **Key**: value`; the colon may be a full-width one, the dash a star. */
-export function readKeyLine({ text }: Line): [key: string, value: string] | null {
-  const match = /^[-*]\s+\*\*(.+?)\*\*[:：]([\s\S]*)$/.exec(text);
-  return match && [match[1]!.trim(), match[2]!.trim()];
+export function readKeyLine({ raw }: Line): [key: string, value: string] | null {
+  const match = /^[-*]\s+\*\*(.+?)\*\*[:：]([\s\S]*)$/.exec(raw.trimStart());
+  return match && [match[1]!.trim(), match[2]!];
 }
 
-/** Whether a line can go on with the value above it. */
-export const isContinuation = (line: Line): boolean => line.isIndented && !readKeyLine(line);
+const TAB = 4;
 
-/**
- * The value that the last key line has begun: indented lines below it belong to it, and so do the blank lines
- * between them.
- */
-export function createValue() {
-  let store: ((value: string) => void) | null = null;
-  let value = '';
-  let blankLines = 0;
-  return {
-    /** Indented lines below are told to `keep` with all of the value. */
-    begin(text: string, keep: (value: string) => void): void {
-      store = keep;
-      value = text;
-      blankLines = 0;
-      store(value);
-    },
-    /** Answers whether there was a value to go on with. */
-    goOn({ text }: Line): boolean {
-      if (!store) return false;
-      value += '\n'.repeat(1 + blankLines) + text;
-      blankLines = 0;
-      store(value);
-      return true;
-    },
-    skipBlankLine(): void {
-      blankLines++;
-    },
-    end(): void {
-      store = null;
-    },
-  };
+/** How many columns of white space a line begins with, and where they end; it stops at `most`. */
+export function indentOf({ raw }: Line, most = Infinity): { columns: number; end: number } {
+  let [columns, end] = [0, 0];
+  for (; columns < most && end < raw.length && /\s/.test(raw[end]!); end++) {
+    columns += raw[end] === '\t' ? TAB - (columns % TAB) : 1;
+  }
+  return { columns, end };
 }
+
+/** For what stands in one line, such as names: another line would be something else. */
+export const inOneLine = (text: unknown): string => String(text ?? '').replace(/[\r\n]+/g, ' ');
+
+/** Earlier versions have kept texts so. */
+export const withoutIndents = (text: string): string =>
+  text
+    .split('\n')
+    .map(line => line.trim())
+    .join('\n');

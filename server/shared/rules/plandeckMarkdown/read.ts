@@ -1,6 +1,8 @@
 import type { Plandeck } from '../../records/plandecks.ts';
 import { _parseAppInputs, splitList } from './appInputs.ts';
 import { _parseConventionsBlock } from './conventions.ts';
+import { asTyped } from './description.ts';
+import { createFields, type Fields } from './fields.ts';
 import { type Line, linesOf } from './lines.ts';
 import { createResourceReader } from './resources.ts';
 import { createWorkflowReader } from './workflow.ts';
@@ -75,20 +77,77 @@ export function readPlandeckMd(markdown: string): { card: Plandeck; layout: Layo
   let section: Section = 'description';
   let isFrontMatter = false;
   let isComment = false;
-
-  const untilHeading = (from: number): Place => {
-    const length = lines.slice(from).findIndex(({ text }) => text.startsWith('#'));
-    return { from, to: length < 0 ? lines.length : from + length };
+  const labels = createFields();
+  const fieldsIn: Partial<Record<Section, Fields>> = {
+    resources: resources.fields,
+    workflow: workflow.fields,
+    appInputs: labels,
+    conventions: labels,
+    other: labels,
   };
-  const textIn = ({ from, to }: Place) =>
-    lines
-      .slice(from, to)
-      .map(({ raw }) => raw)
-      .join('\n');
 
-  lines.forEach((line, at) => {
-    const { text } = line;
-    if (text === '---') {
+  /** What is read as a whole, as soon as the next heading ends it. */
+  const blocks = new Map<string, { from: number; take: (place: Place, text: string) => void }>();
+  let isHeaded = false;
+
+  function endBlocks(to: number): void {
+    for (const { from, take } of blocks.values()) {
+      const text = lines.slice(from, to).map(({ raw }) => raw);
+      take({ from, to }, text.join('\n'));
+    }
+    blocks.clear();
+    isHeaded = false;
+  }
+
+  function readLine(line: Line): void {
+    const { at, text } = line;
+    if (section === 'description') {
+      // Notes of those who write the file are no part of what the card says.
+      const isNote = isComment || text.startsWith('<!--');
+      isComment = isNote && !text.includes('-->');
+      if (isNote || !text || text.startsWith('#')) return;
+      card.description += (card.description && '\n') + asTyped(text);
+      layout.description.push(at);
+    } else if (section === 'resources') {
+      resources.read(line);
+    } else if (section === 'workflow') {
+      workflow.read(line);
+    } else if (text) {
+      const isLabel = labels.holds(line) || (labels.read(line) !== null && isHeaded);
+      if (section === 'appInputs') beginAppInputs(line);
+      else if (section === 'conventions' && !isLabel) beginConventions(line);
+    }
+  }
+
+  function beginAppInputs({ at, text }: Line): void {
+    if (layout.appInputs || text.startsWith('#')) return;
+    layout.appInputs = { from: at, to: lines.length };
+    const take = (place: Place, told: string) => {
+      layout.appInputs = place;
+      card.appInputs = _parseAppInputs(told);
+    };
+    blocks.set('appInputs', { from: at, take });
+  }
+
+  function beginConventions({ at, text }: Line): void {
+    const part = CONVENTIONS.find(([, pattern]) => pattern.test(text.toLowerCase()))?.[0];
+    if (!part) return;
+    labels.end();
+    isHeaded = text.startsWith('#');
+    const take = (place: Place, told: string) => {
+      layout.conventions[part] = place;
+      card.conventions[part] = _parseConventionsBlock(told);
+    };
+    blocks.set(part, { from: at + 1, take });
+  }
+
+  for (const line of lines) {
+    const { at, text } = line;
+    const isFieldText = !isFrontMatter && fieldsIn[section]?.holds(line);
+    if (text.startsWith('#') && !isFieldText) endBlocks(at);
+    if (isFieldText) {
+      readLine(line);
+    } else if (text === '---') {
       if (isFrontMatter) layout.frontMatter!.to = at;
       isFrontMatter = !isFrontMatter && beginsFrontMatter(line);
       if (isFrontMatter) layout.frontMatter = { from: at + 1, to: lines.length };
@@ -104,31 +163,12 @@ export function readPlandeckMd(markdown: string): { card: Plandeck; layout: Layo
       const last = layout.sections.at(-1);
       if (last) last.to = at;
       layout.sections.push({ section, from: at, to: lines.length });
-      resources.endValue();
-      workflow.endValue();
-    } else if (section === 'description') {
-      // Notes of those who write the file are no part of what the card says.
-      const isNote = isComment || text.startsWith('<!--');
-      isComment = isNote && !text.includes('-->');
-      if (isNote || !text || text.startsWith('#')) return;
-      card.description += card.description ? `\n${text}` : text;
-      layout.description.push(at);
-    } else if (section === 'resources') {
-      resources.read(line);
-    } else if (section === 'workflow') {
-      workflow.read(line);
-    } else if (section === 'appInputs') {
-      if (layout.appInputs || !text || text.startsWith('#')) return;
-      layout.appInputs = untilHeading(at);
-      card.appInputs = _parseAppInputs(textIn(layout.appInputs));
-    } else if (section === 'conventions') {
-      const part = CONVENTIONS.find(([, pattern]) => pattern.test(text.toLowerCase()))?.[0];
-      if (!part) return;
-      const place = untilHeading(at + 1);
-      layout.conventions[part] = place;
-      card.conventions[part] = _parseConventionsBlock(textIn(place));
+      for (const fields of Object.values(fieldsIn)) fields.end();
+    } else {
+      readLine(line);
     }
-  });
+  }
+  endBlocks(lines.length);
   return { card, layout };
 }
 

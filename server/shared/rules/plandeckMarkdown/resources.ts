@@ -1,5 +1,6 @@
 import type { PlandeckResource } from '../../records/plandecks.ts';
-import { createValue, type Line, readKeyLine } from './lines.ts';
+import { createFields } from './fields.ts';
+import { type Line, readKeyLine } from './lines.ts';
 
 type Fields = Exclude<PlandeckResource, string>;
 
@@ -20,7 +21,7 @@ export function createResourceReader() {
   const resources: PlandeckResource[] = [];
   /** The lines with which they begin. */
   const starts: number[] = [];
-  const value = createValue();
+  const fields = createFields(key => key.toLowerCase() in RESOURCE_FIELDS);
   let open: Fields | null = null;
   let hasFields = false;
 
@@ -39,33 +40,36 @@ export function createResourceReader() {
 
   function end(): void {
     open = null;
-    value.end();
+    fields.end();
   }
 
   function read(line: Line): void {
     const { text } = line;
-    const heading = /^### (.+)$/.exec(text) ?? /^[-*] +\*\*([^*]*)\*\*$/.exec(text);
-    const entry = readKeyLine(line);
+    const heading =
+      (!fields.holds(line) && /^### (.+)$/.exec(text)) ||
+      (!fields.isText(line) && /^[-*] +\*\*([^*]*)\*\*$/.exec(text));
+    const entry = open && text && !heading ? fields.read(line) : null;
     if (text === '') readBlankLine(line);
     else if (heading) begin(heading[1]!.trim(), line);
-    else if (open && entry) readField(open, ...entry);
-    else if (line.isIndented && value.goOn(line)) return;
+    else if (entry) readField(open!, ...entry);
+    else if (line.isIndented && fields.goOn(line)) return;
     else if (text.startsWith('|')) readTableRow(line);
     else if (!open && /^[-*] /.test(text)) add(text.slice(2).trim(), line);
   }
 
-  function readBlankLine({ next }: Line): void {
-    if (!open || !next) return;
+  function readBlankLine(line: Line): void {
+    const { at, next } = line;
+    fields.skipBlankLine(line);
+    if (!open || next?.at !== at + 1) return;
     // Other programs put blank lines below a heading and between the items of a list; some texts have their own.
-    if (readKeyLine(next) || (hasFields && next.isIndented)) value.skipBlankLine();
-    else end();
+    if (!(readKeyLine(next) || fields.holds(next) || (hasFields && next.isIndented))) end();
   }
 
   function readField(resource: Fields, key: string, content: string): void {
     const field = RESOURCE_FIELDS[key.toLowerCase()];
     if (!field) return;
     hasFields = true;
-    value.begin(content, whole => {
+    fields.begin(content, whole => {
       resource[field] = whole;
     });
   }
@@ -81,5 +85,5 @@ export function createResourceReader() {
     add({ type, name, source, path, purpose }, line);
   }
 
-  return { resources, starts, read, endValue: value.end };
+  return { resources, starts, read, fields };
 }

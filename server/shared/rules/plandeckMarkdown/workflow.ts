@@ -1,5 +1,6 @@
 import type { PlandeckStep } from '../../records/plandecks.ts';
-import { createValue, type Line, readKeyLine } from './lines.ts';
+import { createFields } from './fields.ts';
+import type { Line } from './lines.ts';
 
 export const STEP_FIELDS: Record<string, Exclude<keyof PlandeckStep, 'index' | 'name'>> = {
   action: 'action',
@@ -16,20 +17,20 @@ export function createWorkflowReader() {
   const workflow: PlandeckStep[] = [];
   /** The lines with which the steps begin. */
   const starts: number[] = [];
-  const value = createValue();
+  const fields = createFields(key => key.toLowerCase() in STEP_FIELDS);
 
   function begin(step: PlandeckStep, { at }: Line): void {
     workflow.push(step);
     starts.push(at);
-    value.end();
+    fields.end();
   }
 
   function read(line: Line): void {
     const { text } = line;
-    const heading = /^###\s+step\s+(\d+)([\s\S]*)$/i.exec(text);
+    const heading = fields.holds(line) ? null : /^###\s+step\s+(\d+)([\s\S]*)$/i.exec(text);
     const item = line.isIndented ? null : /^(\d+)\. (.*)$/.exec(text);
     const step = workflow.at(-1);
-    if (text === '') value.skipBlankLine();
+    if (text === '') fields.skipBlankLine(line);
     else if (heading)
       begin(headedStep(Number(heading[1]), heading[2]!.trim().replace(/^[:：]\s*/, '')), line);
     else if (item) begin(listedStep(Number(item[1]), item[2]!), line);
@@ -37,15 +38,15 @@ export function createWorkflowReader() {
   }
 
   function readBelow(step: PlandeckStep, line: Line): void {
-    const entry = readKeyLine(line);
+    const entry = fields.read(line);
     const field = entry && STEP_FIELDS[entry[0].toLowerCase()];
     if (field === 'description') {
       describe(step, entry![1]);
     } else if (field) {
-      value.begin(entry![1], whole => {
+      fields.begin(entry![1], whole => {
         step[field] = whole;
       });
-    } else if (!entry && !(line.isIndented && value.goOn(line)) && !/^agent:/i.test(line.text)) {
+    } else if (!entry && !(line.isIndented && fields.goOn(line)) && !/^agent:/i.test(line.text)) {
       describe(step, line.text);
     }
   }
@@ -53,12 +54,12 @@ export function createWorkflowReader() {
   /** Its lines may stand in different places, and some of them may be indented. */
   function describe(step: PlandeckStep, text: string): void {
     const before = step.description && `${step.description}\n`;
-    value.begin(text, whole => {
+    fields.begin(text, whole => {
       step.description = before + whole;
     });
   }
 
-  return { workflow, starts, read, endValue: value.end };
+  return { workflow, starts, read, fields };
 }
 
 const headedStep = (index: number, name: string): PlandeckStep => ({

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentPersona } from '../../../../shared/records/runtime.ts';
-import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index.ts';
+import { parsePlandeckMd, withoutIndents } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { withoutFrontMatter } from '../../../../shared/rules/text/withoutFrontMatter.ts';
 import { UNWRITTEN } from '../../../../shared/rules/unwritten.ts';
 import { parsePersona } from '../../../../storage/personas/index.ts';
@@ -31,9 +31,18 @@ export const agentRevisions = (text: string): string[] => [
   ),
 ];
 
-/** The same for a card, which is known without its id. */
-export const cardRevision = (markdown: string): string =>
-  revisionOf([{ ...parsePlandeckMd(markdown), id: '' }, withoutFrontMatter(markdown).trim()]);
+/** The same for a card, which is known without its id. How its texts are indented shows in the Markdown alone. */
+export function cardRevision(markdown: string): string {
+  const { conventions, ...card } = parsePlandeckMd(markdown);
+  const blocks = Object.entries(conventions).map(([part, block]) => {
+    return [part, typeof block === 'string' ? block : flat(block)];
+  });
+  const content = { ...flat(card), conventions: Object.fromEntries(blocks), id: '' };
+  return revisionOf([content, withoutFrontMatter(markdown).trim()]);
+}
+
+const flat = <Value>(value: Value): Value =>
+  JSON.parse(JSON.stringify(value, (_key, text) => (typeof text === 'string' ? withoutIndents(text) : text)));
 
 interface Known {
   ids: string[];
