@@ -96,7 +96,7 @@ test('whoever goes on with a step knows what was done for it, and what the user 
   await waitUntil(() => steps.getStep(stepId)!.output);
   await isIdle();
 
-  model.answer(write('Colours'), 'Blue, I have noted it.');
+  model.answer(write('Colours'), [{ text: 'Blue, I have noted it.' }, { finish: 'length' }]);
   const agent = { adapterName: 'crewai', agentId: 'agent-001', isBuiltIn: true };
   await sendUserMessage(agent, { agentId: 'agent-001', content: 'Blue' } as never);
   await waitUntil(() => model.requests.length === 5);
@@ -108,7 +108,7 @@ test('whoever goes on with a step knows what was done for it, and what the user 
       expect.stringMatching(/^- kb_write \{"title":"Offer","content":"Dear customer, .*…"\} → \S/),
     ]);
     expect(asked).not.toContain('kb_tree');
-    expect(asked).toMatch(/用户：Blue\n\n你：Blue, I have noted it\./);
+    expect(asked).toMatch(/用户：Blue\n\n你：Blue, I have noted it\.\n（已达到模型的输出上限，没有说完）/);
   };
   model.answer('Now what?');
   await patrol();

@@ -1,6 +1,6 @@
 import type { ReplyEnd } from '../../records/chat.ts';
 
-/** Why a reply ends where it does, as English and Chinese prompts tell the agent. */
+/** Why a reply ends where it does, as English and Chinese prompts tell the agent; empty where its text says so. */
 export const REPLY_ENDS: Record<ReplyEnd, [english: string, chinese: string]> = {
   error: ['then your turn failed', '出错了，没有说完'],
   cancelled: ['the user stopped you there', '用户让你停下了'],
@@ -8,7 +8,7 @@ export const REPLY_ENDS: Record<ReplyEnd, [english: string, chinese: string]> = 
   'cut-off': ['the program ended there', '系统关闭了，没有说完'],
   length: ['the model had no room left to go on', '已达到模型的输出上限，没有说完'],
   filtered: ['the vendor of the model held the answer back', '模型厂商拦截了这个回答'],
-  empty: ['the model said nothing', '模型没有给出回答'],
+  empty: ['', '模型没有给出回答'],
 };
 
 const OF_THE_MODEL = new Set<ReplyEnd>(['empty', 'filtered', 'length']);
