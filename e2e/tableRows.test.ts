@@ -110,6 +110,36 @@ test('with an API key, too, a picture is uploaded into a row, shown in the galle
   expect(download.suggestedFilename()).toBe('tent.svg');
 });
 
+test('whoever deletes a state hears which nodes take their work from it', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [shop, bank] = await addNodes(backend, 'Shop', 'Bank');
+  const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: ['new', 'paid', 'done'] }];
+  const { id, ids } = await addTable(backend, shop!, 'Orders', fields);
+  await call(`PUT /nodes/${bank}/contract`, {
+    contract: { consumes: [{ tableId: id, state: 'paid' }] },
+  });
+  await call(`POST /tables/${id}/rows`, { values: { [ids.Title!]: 'Tent', [ids.State!]: 'new' } });
+
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop,Bank');
+  await press(page, 'Orders');
+  await press(page, 'Edit table');
+  const remove = async (at: number, loss: string) => {
+    await page.locator('.state').nth(at).getByRole('button', { name: 'Delete' }).press('Enter');
+    const question = page.getByRole('dialog', { name: 'Delete the state' });
+    await question.getByText(loss).waitFor();
+    await press(page, 'Delete');
+  };
+  await remove(1, 'Nodes that take their work from it, and will get none: Bank.');
+  await remove(0, 'Rows in this state: 1. They will have none once you save.');
+  await page.getByLabel('State 1', { exact: true }).fill('new');
+  await press(page, 'Save');
+  await page.getByRole('dialog', { name: 'Edit table' }).waitFor({ state: 'detached' });
+  expect((await call(`GET /tables/${id}/rows`)).rows[0].values).toEqual({ [ids.Title!]: 'Tent' });
+});
+
 test('nothing is deleted by a slip of the hand, and what goes is named', async () => {
   await using workbench = await openWorkbench({ prepare: showMap });
   const { page, backend } = workbench;

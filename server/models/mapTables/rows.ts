@@ -40,6 +40,15 @@ export const asRow = (record: RowRecord): TableRow => ({
   values: readRecord<RowValues>(record.values_json ?? null) ?? {},
 });
 
+/** Leaves the rows in some states of a field without one. */
+export function removeStates(fieldId: string, states: string[]): void {
+  queryRun(
+    `UPDATE map_table_rows SET values_json = json_remove(values_json, ?) WHERE id IN
+      (SELECT row_id FROM map_row_states WHERE field_id = ? AND state IN (SELECT value FROM json_each(?)))`,
+    [`$."${fieldId}"`, fieldId, JSON.stringify(states)],
+  );
+}
+
 /** Gives the rows in some states of a field the new names of these states. */
 export function renameStates(
   { id, table_id: tableId }: { id: string; table_id: string },

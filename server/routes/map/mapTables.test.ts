@@ -182,6 +182,28 @@ test('rows keep their state when it gets another name, and the table is saved wh
   expect(selects).toEqual({ [ids.State!]: { name: 'State', counts: { written: 1, idea: 1, done: 1 } } });
 });
 
+test('rows whose state is deleted have none, also if another state gets its name', async () => {
+  const topics = await makeTable('Deletions');
+  const { ids } = topics;
+  for (const State of ['new', 'written', 'back', 'done']) await topics.add({ Title: State, State });
+  const save = (options: string[], renamedOptions?: object) => {
+    const fields = [
+      { id: ids.Title, name: 'Title' },
+      { id: ids.State, name: 'State', options, renamedOptions },
+    ];
+    return send(`/tables/${topics.id}`, { name: 'Deletions', fields }, 'PATCH');
+  };
+  const states = async () =>
+    (await send(`/tables/${topics.id}/rows`)).rows.map((row: any) => row.values[ids.State!] ?? null);
+
+  await save(['new', 'back', 'written'], { done: 'written' });
+  expect(await states()).toEqual(['new', null, 'back', 'written']);
+  // Whoever changes the field alone leaves the rows as they are, and so does the next one who saves the table.
+  await send(`/fields/${ids.State}`, { options: ['back', 'written'] }, 'PATCH');
+  await save(['back']);
+  expect(await states()).toEqual(['new', null, 'back', null]);
+});
+
 test('several rows change at once, and only those of the table', async () => {
   const [topics, others] = [await makeTable('One'), await makeTable('Other')];
   const rowIds = [await topics.add({ Title: 'a' }), await others.add({ Title: 'b' }), 'none'];

@@ -1,18 +1,43 @@
+import type { BusinessTable } from '../../../../server/shared/records/tables.ts';
+import { readContract } from '../../../../server/shared/rules/tables/nodeContract.ts';
+import { isStateOf } from '../../../../server/shared/rules/tables/tableStates.ts';
 import { api } from '../../../shared/api/index.ts';
 import { askToConfirm } from '../../../shared/dialogs/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
+import { useMapStore } from '../../store/map.ts';
 
-/** Asks before rows lose the state that they are in. */
-export async function mayRemoveState(tableId: string, fieldId: string, state: string): Promise<boolean> {
-  const { selects } = await api.getMapTableCounts(tableId);
+/** Asks before rows lose the state that they are in, or nodes the work that they take from it. */
+export async function mayRemoveState(table: BusinessTable, fieldId: string, state: string): Promise<boolean> {
+  const { selects } = await api.getMapTableCounts(table.id);
   const n = selects[fieldId]?.counts[state] ?? 0;
-  return n === 0 || mayRemove(t('table.removeState', { state }), t('table.stateHeld', { n }));
+  const losses = [n > 0 && t('table.stateHeld', { n }), describeTakers(table, fieldId, [state])];
+  return mayRemove(t('table.removeState', { state }), losses);
 }
 
-/** Asks before rows lose what they hold in a field. */
-export async function mayRemoveField({ id, name }: { id: string; name: string }): Promise<boolean> {
+/** The same for what they hold in a field, and for all its states. */
+export async function mayRemoveField(
+  table: BusinessTable | null | undefined,
+  { id, name }: { id: string; name: string },
+): Promise<boolean> {
   const { rows: n } = await api.getMapFieldUse(id);
-  return n === 0 || mayRemove(t('table.removeField', { name }), t('table.fieldHeld', { n }));
+  const states = table?.fields.find(field => field.id === id)?.options?.map(({ value }) => value) ?? [];
+  const losses = [n > 0 && t('table.fieldHeld', { n }), table && describeTakers(table, id, states)];
+  return mayRemove(t('table.removeField', { name }), losses);
 }
 
-const mayRemove = (title: string, text: string) => askToConfirm({ title, text, danger: true });
+/** The nodes that wait for rows in some states of a field; empty when there are none. */
+function describeTakers(table: BusinessTable, id: string, states: string[]): string {
+  const takers = [...useMapStore().places.values()].filter(({ node }) =>
+    readContract(node).consumes.some(
+      ({ tableId, state }) =>
+        tableId === table.id && state && states.includes(state) && isStateOf({ id }, state, table),
+    ),
+  );
+  const nodes = takers.map(({ node }) => node.name).join(', ');
+  return nodes && t('table.stateTaken', { nodes });
+}
+
+async function mayRemove(title: string, losses: (string | false | null | undefined)[]): Promise<boolean> {
+  const text = losses.filter(Boolean).join('\n');
+  return !text || askToConfirm({ title, text, danger: true });
+}

@@ -108,6 +108,7 @@ export default {
   stateHeld: 'Rows in this state: {n}. They will have none once you save.',
   removeField: 'Delete the field “{name}”?',
   fieldHeld: 'Rows with a value in it: {n}. The values are gone once you save.',
+  stateTaken: 'Nodes that take their work from it, and will get none: {nodes}.',
   noStates: 'No states yet — add one',
   stateNamePlaceholder: 'e.g. Drafting',
   stateMeaningPlaceholder: 'What this state means (optional)',

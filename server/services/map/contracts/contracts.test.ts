@@ -4,7 +4,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { initDb, queryRun } from '../../../models/db.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
-import { listTriggers, pauseTrigger } from '../../hooks/index.ts';
+import { listTriggers, pauseTrigger, registerTrigger } from '../../hooks/index.ts';
 import * as map from '../index.ts';
 
 beforeAll(() => {
@@ -94,6 +94,26 @@ test('the user decides who takes over the rows of another node, and for which st
   });
   expect(consume('new', 'ready').wiring.imprecise).toEqual([{ agentId: 'filmer', tableId }]);
   expect(map.unwireTable(filmsNode, 'filmer', tableId)).toEqual({ unwired: 1 });
+});
+
+test('nobody gets the rows of a state that has taken the name of the one he waited for', () => {
+  mountAgent(filmsNode, 'filmer');
+  consume('written');
+  map.wireUpstream(filmsNode, 'filmer', tableId);
+  const own = registerTrigger('writer', {
+    ...{ description: 'Refund', type: 'event', instruction: 'Refund' },
+    config: { event: 'table_updated', filters: { tableId }, fieldFilters: { [stateId]: 'written' } },
+  });
+  const state = {
+    id: stateId,
+    name: 'State',
+    options: ['new', 'written'],
+    renamedOptions: { out: 'written' },
+  };
+  map.updateTableSchema(tableId, { name: 'Topics', fields: [state] });
+  expect(map.getContract(filmsNode).consumes).toEqual([]);
+  expect(listTriggers('filmer')).toEqual([]);
+  expect(listTriggers('writer')).toMatchObject([{ id: own.id, enabled: false }]);
 });
 
 test('nobody is woken by a hand-off that has ended', () => {

@@ -9,7 +9,7 @@ import { FIELD_TYPES } from '../../../shared/rules/tables/fieldValues.ts';
 import { findOptionFault, normalizeOptions } from '../../../shared/rules/tables/selectOptions.ts';
 import { gone } from '../gone.ts';
 import { announceStructure } from './changes.ts';
-import { renameStates } from './renameStates.ts';
+import { removeStates, renameStates } from './renameStates.ts';
 import { requireTable } from './rows.ts';
 
 type Given = Record<string, unknown>;
@@ -36,7 +36,7 @@ export function countValues(id: string): number {
   return field ? countFilled(field) : 0;
 }
 
-/** What the rows hold in the field stays in them. */
+/** What the rows hold in the field stays in them, where nobody finds it any more. */
 export function deleteField(id: string, actor?: string): void {
   const field = fields.getField(id);
   fields.deleteField(id);
@@ -71,8 +71,11 @@ export function readFieldSpec(
   };
 }
 
-/** What is absent stays. Rows in a state that gets another name go with it; to be called in a transaction. */
-export function changeField(field: TableField, changes: Given): void {
+/**
+ * What is absent stays. Rows in a state that gets another name go with it, and those in one that is gone may keep it. To be called
+ * in a transaction.
+ */
+export function changeField(field: TableField, changes: Given, keepsLostStates = true): void {
   const refusal = (text: string) => new Refusal(400, text);
   const { name = null, options = null, required = null, renamedOptions = null } = changes;
   if (name !== null && (typeof name !== 'string' || !name.trim())) throw refusal('field name required');
@@ -85,10 +88,17 @@ export function changeField(field: TableField, changes: Given): void {
     options: options === null ? null : states,
     required: required === null ? null : Boolean(required),
   });
-  if (renamedOptions === null) return;
   const isState = (value: unknown) => states?.some(option => option.value === value) ?? false;
-  if (!isRecord(renamedOptions) || !Object.values(renamedOptions).every(isState)) {
+  const names = renamedOptions ?? {};
+  if (!isRecord(names) || !Object.values(names).every(isState)) {
     throw refusal('renamedOptions must name the new options by the old ones');
   }
-  renameStates(field, fields.listFields(field.table_id), renamedOptions as Record<string, string>);
+  if (!keepsLostStates) {
+    // Another state may have got its name.
+    const isKept = (state: string) =>
+      Object.hasOwn(names, state) || (isState(state) && !Object.values(names).includes(state));
+    const lost = (field.options ?? []).map(({ value }) => value).filter(state => !isKept(state));
+    removeStates(field, lost);
+  }
+  renameStates(field, fields.listFields(field.table_id), names as Record<string, string>);
 }

@@ -62,7 +62,11 @@ function openDesk(name: string) {
     await vi.advanceTimersByTimeAsync(30 * 60_000);
     return rows.length;
   };
-  return { add, work, hookId: hook.id };
+  const rename = async (names: Record<string, string>) => {
+    const options = states.map(state => (typeof state === 'string' ? (names[state] ?? state) : state));
+    map.updateField(fieldId, { options, renamedOptions: names });
+  };
+  return { add, work, rename, hookId: hook.id };
 }
 
 test('an agent is woken again for rows that it has left, as long as it gets on with them', async () => {
@@ -78,6 +82,13 @@ test('an agent is woken again for rows that it has left, as long as it gets on w
   await add();
   expect([await work(1), woken.length]).toEqual([2, 4]);
   expect(notices()).toHaveLength(1);
+});
+
+test('a state may get another name while an agent works on its rows', async () => {
+  const { add, work, rename } = openDesk('Shop');
+  await add(3);
+  const meanwhile = () => rename({ new: 'fresh' });
+  expect([await work(1, { meanwhile }), woken.length]).toEqual([3, 2]);
 });
 
 test('the agent on duty is woken for rows that a helper has left, and for none that are done', async () => {

@@ -1,38 +1,52 @@
 import { listHooks } from '../../../models/hooks.ts';
 import { getContract, storeContract } from '../../../models/map/nodes.ts';
+import { forgetStates, renameClaimed } from '../../../models/mapTables/claims.ts';
 import { tableRefs } from '../../../models/mapTables/references.ts';
-import { renameStates as renameInRows } from '../../../models/mapTables/rows.ts';
+import * as rows from '../../../models/mapTables/rows.ts';
 import type { EventConfig } from '../../../shared/records/hooks.ts';
 import type { TableField } from '../../../shared/records/tables.ts';
-import { findState, stateField } from '../../../shared/rules/tables/tableStates.ts';
-import { changeTrigger } from '../../hooks/index.ts';
+import { isStateOf } from '../../../shared/rules/tables/tableStates.ts';
+import { wiringOf } from '../../../shared/rules/triggers.ts';
+import { changeTrigger, pauseTrigger } from '../../hooks/index.ts';
+import { unwireHandOff } from '../wiring/index.ts';
+
+/** Leaves the rows in states that are gone without one. To be called in a transaction, before others get their names. */
+export function removeStates({ id }: TableField, states: string[]): void {
+  if (states.length === 0) return;
+  rows.removeStates(id, states);
+  forgetStates(id, states);
+}
 
 /**
- * Gives states of a field other names wherever they stand: in the rows, in what nodes have agreed on, and in what agents
- * wait for. To be called in a transaction.
+ * Gives states of a field other names wherever they stand: in the rows, in what agents have taken of them, in what nodes have
+ * agreed on, and in what agents wait for. To be called in a transaction.
  */
 export function renameStates(field: TableField, fields: TableField[], names: Record<string, string>): void {
-  renameInRows(field, names);
+  if (Object.keys(names).length === 0) return;
+  rows.renameStates(field, names);
+  renameClaimed(field.id, names);
+  /** Whoever still waits for a state that had this name before would get the rows of another one. */
+  const isOther = (state: string) => !Object.hasOwn(names, state) && Object.values(names).includes(state);
 
-  // A contract names no field, only the state.
-  const main = stateField({ fields });
-  const isMeant = (state: string) => main?.id === field.id || !main || !findState(main, state);
   const tableId = field.table_id;
   for (const { nodeId } of tableRefs(tableId).contracts) {
     const contract = getContract(nodeId);
-    const consumes = contract.consumes.map(entry => {
-      const name = entry.tableId === tableId && entry.state && isMeant(entry.state) && names[entry.state];
-      return name ? { ...entry, state: name } : entry;
+    const consumes = contract.consumes.flatMap(entry => {
+      const { state } = entry;
+      if (entry.tableId !== tableId || !state || !isStateOf(field, state, { fields })) return entry;
+      return isOther(state) ? [] : { ...entry, state: names[state] ?? state };
     });
     storeContract(nodeId, { ...contract, consumes });
+    const takesRows = (entries: typeof consumes) => entries.some(entry => entry.tableId === tableId);
+    if (takesRows(contract.consumes) && !takesRows(consumes)) unwireHandOff(nodeId, tableId);
   }
 
-  for (const { id, config } of listHooks()) {
-    const { fieldFilters } = (config ?? {}) as Partial<EventConfig>;
-    const name = names[String(fieldFilters?.[field.id])];
-    if (name) {
-      const renamed = { ...fieldFilters, [field.id]: name };
-      changeTrigger(id, { config: { ...(config as EventConfig), fieldFilters: renamed } });
-    }
+  for (const hook of listHooks()) {
+    const { fieldFilters } = (hook.config ?? {}) as Partial<EventConfig>;
+    const state = String(fieldFilters?.[field.id]);
+    if (names[state]) {
+      const renamed = { ...fieldFilters, [field.id]: names[state] };
+      changeTrigger(hook.id, { config: { ...(hook.config as EventConfig), fieldFilters: renamed } });
+    } else if (isOther(state) && !wiringOf(hook)) pauseTrigger(hook.id);
   }
 }

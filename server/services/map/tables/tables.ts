@@ -63,7 +63,7 @@ export function updateTableSchema(
     tables.changeTable(id, { name });
     for (const field of table.fields) if (!kept.includes(field.id)) fields.deleteField(field.id);
     for (const { stored, field, changes } of specs) {
-      if (stored) changeField(stored, changes);
+      if (stored) changeField(stored, changes, false);
       else fields.addField(id, field);
     }
   });

@@ -10,6 +10,16 @@ export function stateField<F extends Field>({ fields }: { fields: F[] }): F | un
   return fields.find(({ type, options }) => type === 'select' && options !== null && options.length > 0);
 }
 
+/** Whether a contract that names a state means one of this field: it names no field, so that of `stateField` comes first. */
+export function isStateOf<F extends Field & { id: string }>(
+  { id }: { id: string },
+  state: string,
+  table: { fields: F[] },
+): boolean {
+  const main = stateField(table);
+  return !main || main.id === id || !findState(main, state);
+}
+
 /** The states that work normally passes through, in order. */
 export const mainPathStates = ({ options }: Field): SelectOption[] =>
   (options ?? []).filter(({ branch }) => !branch);
