@@ -3,7 +3,7 @@ import type { BusinessTable, FieldValue, TableField, TableRow } from '../../shar
 import { searchable } from '../../shared/rules/text/searchable.ts';
 import { queryAll } from '../db.ts';
 import { cell, type Expression, shownCell, stateCell, VALUES } from './cells.ts';
-import { asRow, type RowRecord } from './rows.ts';
+import { asRows, type RowRecord } from './rows.ts';
 
 export interface RowSelection {
   /** What fields must hold exactly, by field id; null for nothing. */
@@ -29,10 +29,12 @@ export function findRows(
 ): TableRow[] {
   const [found, ...params] = selectRows(table, wanted);
   const sorting = [...(groupBy ? groupOrder(groupBy) : []), order ? rowOrder(order) : CREATION];
-  return queryAll<RowRecord>(
-    `SELECT row.* ${found} ORDER BY ${sorting.map(([sql]) => sql).join(', ')}, row.rowid LIMIT ? OFFSET ?`,
-    [...params, ...sorting.flatMap(([, ...bound]) => bound), limit, offset],
-  ).map(asRow);
+  return asRows(
+    queryAll<RowRecord>(
+      `SELECT row.* ${found} ORDER BY ${sorting.map(([sql]) => sql).join(', ')}, row.rowid LIMIT ? OFFSET ?`,
+      [...params, ...sorting.flatMap(([, ...bound]) => bound), limit, offset],
+    ),
+  );
 }
 
 /** The end of a statement about some rows of a table, each called `row`. */
@@ -54,14 +56,14 @@ export function selectRows({ id, fields }: Table, { filters = [], text = '' }: R
 /** Nobody sees the ids of related rows, but what these are called, and what files are. */
 function holding(text: string, fields: TableField[]): Expression {
   const wanted = searchable(text);
-  const links = fields.filter(({ type }) => type === 'relation');
+  const read = fields.filter(({ type }) => type !== 'relation');
   const named = fields.filter(({ type }) => type === 'relation' || type === 'file');
   const own: Expression = [
     `row.values_json LIKE ? ESCAPE '\\' AND EXISTS (SELECT 1 FROM json_each(${VALUES})
-      WHERE instr(searchable(value), ?) AND key NOT IN (SELECT value FROM json_each(?)))`,
+      WHERE instr(searchable(value), ?) AND key IN (SELECT value FROM json_each(?)))`,
     roughPattern(text),
     wanted,
-    JSON.stringify(links.map(({ id }) => id)),
+    JSON.stringify(read.map(({ id }) => id)),
   ];
   const ways = [
     own,
@@ -112,9 +114,11 @@ export function rowsInState(
   { first, limit = -1 }: { first: 'oldest' | 'last changed'; limit?: number },
 ): TableRow[] {
   const order = first === 'oldest' ? 'row.created_at, row.rowid' : 'found.updated_at DESC';
-  return queryAll<RowRecord>(
-    `SELECT row.* FROM map_row_states AS found JOIN map_table_rows AS row ON row.id = found.row_id
-      WHERE found.field_id = ? AND found.state = ? ORDER BY ${order} LIMIT ?`,
-    [fieldId, state, limit],
-  ).map(asRow);
+  return asRows(
+    queryAll<RowRecord>(
+      `SELECT row.* FROM map_row_states AS found JOIN map_table_rows AS row ON row.id = found.row_id
+        WHERE found.field_id = ? AND found.state = ? ORDER BY ${order} LIMIT ?`,
+      [fieldId, state, limit],
+    ),
+  );
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RowValues, TableRow } from '../../shared/records/tables.ts';
-import { queryGet, queryRun } from '../db.ts';
+import { queryAll, queryGet, queryRun } from '../db.ts';
 import { readRecord } from '../jsonColumns.ts';
 import { noteMove } from './claims.ts';
 import { noteWrites } from './writes.ts';
@@ -9,7 +9,7 @@ export type RowRecord = Omit<TableRow, 'values'>;
 
 export function getRow(id: string): TableRow | null {
   const record = queryGet<RowRecord>('SELECT * FROM map_table_rows WHERE id = ?', [id]);
-  return record && asRow(record);
+  return record && asRows([record])[0]!;
 }
 
 export function addRow(tableId: string, values: RowValues, actor: string): string {
@@ -35,10 +35,19 @@ export function deleteRow(id: string): void {
   queryRun('DELETE FROM map_table_rows WHERE id = ?', [id]);
 }
 
-export const asRow = (record: RowRecord): TableRow => ({
-  ...record,
-  values: readRecord<RowValues>(record.values_json ?? null) ?? {},
-});
+/** With what the fields of their tables hold: what a deleted one has left is nobody's any more. */
+export function asRows(records: RowRecord[]): TableRow[] {
+  const fields = queryAll<{ id: string }>(
+    'SELECT id FROM map_table_fields WHERE table_id IN (SELECT value FROM json_each(?))',
+    [JSON.stringify([...new Set(records.map(({ table_id }) => table_id))])],
+  );
+  const known = new Set(fields.map(({ id }) => id));
+  return records.map(record => {
+    const stored = Object.entries(readRecord<RowValues>(record.values_json ?? null) ?? {});
+    const values = Object.fromEntries(stored.filter(([id]) => known.has(id)));
+    return { ...record, values_json: JSON.stringify(values), values };
+  });
+}
 
 /** Leaves the rows in some states of a field without one. */
 export function removeStates(fieldId: string, states: string[]): void {

@@ -204,6 +204,20 @@ test('rows whose state is deleted have none, also if another state gets its name
   expect(await states()).toEqual(['new', null, 'back', null]);
 });
 
+test('what a deleted field has left is neither found nor handed out', async () => {
+  const topics = await makeTable('Patients', [{ name: 'Diagnosis' }]);
+  const { ids } = topics;
+  const rowId = await topics.add({ Title: 'Anna', Diagnosis: 'measles' });
+  expect(await topics.titles('q=measles')).toEqual(['Anna']);
+  await send(`/fields/${ids.Diagnosis}`, undefined, 'DELETE');
+  expect(await topics.titles('q=measles')).toEqual([]);
+  const answers = [`/tables/${topics.id}/rows`, `/tables/${topics.id}/rows?ids=${rowId}`, `/rows/${rowId}`];
+  for (const path of answers) {
+    const answer = JSON.stringify(await send(path));
+    expect([answer.includes('Anna'), answer.includes('measles')], path).toEqual([true, false]);
+  }
+});
+
 test('several rows change at once, and only those of the table', async () => {
   const [topics, others] = [await makeTable('One'), await makeTable('Other')];
   const rowIds = [await topics.add({ Title: 'a' }), await others.add({ Title: 'b' }), 'none'];

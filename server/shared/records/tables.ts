@@ -66,7 +66,7 @@ export interface SharedFile {
   name: string | null;
 }
 
-/** What a row holds, by field id; also what deleted fields have left. Null is the same as nothing. */
+/** What a row holds, by field id. Null is the same as nothing. */
 export type RowValues = Record<string, FieldValue>;
 
 export interface TableRow extends TeamMarks {

@@ -105,7 +105,7 @@ export default {
   removeState: '删除状态「{state}」？',
   stateHeld: '有 {n} 行处于这个状态，保存后它们将没有状态。',
   removeField: '删除字段「{name}」？',
-  fieldHeld: '有 {n} 行填写了这个字段，保存后这些值将不再可见。',
+  fieldHeld: '有 {n} 行填写了这个字段，保存后这些值将被删除。',
   stateTaken: '以下环节从这里接收工作，保存后将不再收到：{nodes}。',
   noStates: '还没有状态，先添加一个',
   stateNamePlaceholder: '如：撰写中',

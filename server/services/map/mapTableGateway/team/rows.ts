@@ -72,13 +72,13 @@ export function shownValues(table: TeamTable, { entity, waiting }: VisibleRow): 
   return { ...values, ...toOwnIds(table, waiting.refused) };
 }
 
-/** Facts name fields and rows by keys, this device by ids. */
+/** Facts name fields and rows by keys, this device by ids. What a release has left out stays with the team. */
 function toOwnIds({ twin, definition, fields }: TeamTable, values: TwinValues): RowValues {
-  const converted = Object.entries(values).map(([key, value]) => {
+  const converted = Object.entries(values).flatMap(([key, value]) => {
     const field = fields.find(({ logicalKey }) => logicalKey === key);
-    if (!field) return [key, value];
+    if (!field) return [];
     const isRow = field.type === 'relation' && typeof value === 'string' && value.includes(':');
-    return [teamId(twin.id, 'field', definition.key, key), isRow ? teamId(twin.id, 'row', value) : value];
+    return [[teamId(twin.id, 'field', definition.key, key), isRow ? teamId(twin.id, 'row', value) : value]];
   });
   return Object.fromEntries(converted);
 }
