@@ -111,7 +111,7 @@ export default {
       DUP_REF: 'The business already refers to it.',
       DATA_REF_IN_USE: 'Nodes still use it ({count}). Take it out of their knowledge first.',
       KNOWLEDGE_POLICIES: "Remove the node's knowledge before you move it to another business.",
-      TABLE_REFERENCED: "The table can't be deleted, as it is still used: {uses}",
+      TABLE_REFERENCED: 'The table "{table}" can\'t be deleted, as it is still used: {uses}',
       TEAM_SHELL_READ_ONLY: 'Only the author of a team business changes its structure, with a new release.',
       AGENT_IN_CREW: "Agent belongs to crew '{name}' and cannot be deleted. Remove from crew first.",
       PLANDECK_IN_USE: 'Jobs still use the card in {count} step(s): {jobs}. Take it out of there first.',

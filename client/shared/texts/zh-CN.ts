@@ -110,7 +110,7 @@ export default {
       DUP_REF: '该条目已在数据区',
       DATA_REF_IN_USE: '该知识引用仍被 {count} 个环节使用，请先移除环节配置',
       KNOWLEDGE_POLICIES: '请先移除该环节的知识配置，再移动到其他业务',
-      TABLE_REFERENCED: '表被引用，不可删除：{uses}',
+      TABLE_REFERENCED: '表「{table}」被引用，不可删除：{uses}',
       TEAM_SHELL_READ_ONLY: '团队业务孪生的结构由作者通过新版壳发布；本机只能修改生产事实和本地能力绑定',
       AGENT_IN_CREW: '该 Agent 属于项目组「{name}」，请先将它移出项目组',
       PLANDECK_IN_USE: '它已被 {count} 个工作步骤引用（涉及工作：{jobs}）。请先解绑相关工作步骤。',

@@ -76,6 +76,24 @@ test('a business goes with its tables, unless somebody else names one of them', 
   expect((await ask(`GET /tables?businessId=${businessId}`))[1].tables).toEqual([]);
 });
 
+test('a business stays as long as a node of another one has a table in it', async () => {
+  const { businessId, pipelineId, nodes } = await makeNodes('Sales');
+  await make('tables', { nodeId: nodes[0], name: 'Orders', fields: [{ name: 'Title' }] });
+  const other = await makeNodes('Bank');
+  await ask(`POST /nodes/${nodes[0]}/move`, { pipelineId: other.pipelineId });
+  const remove = () => ask(`DELETE /businesses/${businessId}`);
+  expect(await remove()).toMatchObject([
+    409,
+    {
+      code: 'TABLE_REFERENCED',
+      error: '表被引用，不可删除：表「Orders」位于其他业务的环节「Sales」',
+      refs: { nodes: [{ id: nodes[0], name: 'Sales' }] },
+    },
+  ]);
+  await ask(`POST /nodes/${nodes[0]}/move`, { pipelineId });
+  expect(await remove()).toEqual([200, { success: true }]);
+});
+
 test.each<[string, object, number, string]>([
   ['POST /businesses', { name: ' ' }, 400, 'name required'],
   ['POST /businesses', { name: ' Twice ' }, 409, '已存在同名业务「Twice」'],

@@ -122,6 +122,25 @@ test('an agent builds a small business, and works in it', async () => {
   );
 });
 
+test('an agent that moves a node to another business hears which tables stay behind', async () => {
+  const plan = JSON.stringify([{ name: 'Line', nodes: ['Desk'] }]);
+  const open = async (name: string) => {
+    const built = await call('create_business', { name, pipelines_json: plan });
+    const [pipeline] = JSON.parse(built.slice(built.indexOf('\n'))).pipelines;
+    return { id: /id: (\S+)/.exec(built)![1], pipeline_id: pipeline.id, node_id: pipeline.nodes[0].id };
+  };
+  const [shop, bank] = [await open('Shop'), await open('Bank')];
+  const { node_id } = shop;
+  const table = await make('create_table', { node_id, name: 'Sales', fields_json: '[{"name":"Title"}]' });
+  const move = ({ pipeline_id }: typeof shop) => call('move_node', { node_id, pipeline_id, index: 0 });
+  const moved = ({ pipeline_id }: typeof shop) =>
+    `Node ${node_id} moved to pipeline ${pipeline_id} at index 0.`;
+  expect(await move(bank)).toBe(
+    `${moved(bank)}\nIts tables stay in their business: 《Sales》 (${table}) in 「Shop」 (${shop.id}).`,
+  );
+  expect(await move(shop)).toBe(moved(shop));
+});
+
 test.each<[string, object, string]>([
   [
     'create_business',

@@ -1,6 +1,6 @@
-import { getPipeline, isBusinessName } from '../../../models/map/businesses.ts';
+import { getBusiness, getPipeline, isBusinessName } from '../../../models/map/businesses.ts';
 import { getMount, listMounts } from '../../../models/map/mounts.ts';
-import { getNode } from '../../../models/map/nodes.ts';
+import { businessOfNode, getNode } from '../../../models/map/nodes.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { MapTree, MountType } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
@@ -90,7 +90,8 @@ export const businessMapTools: ToolFamily = ({ map, tables }) => ({
       attempt('Error moving node', () => {
         const [nodeId, pipelineId] = [textOf(node_id), textOf(pipeline_id)];
         map.reorderNode(nodeId, pipelineId, index as number);
-        return `Node ${nodeId} moved to pipeline ${pipelineId} at index ${index}.`;
+        const left = describeTablesLeft(nodeId, tables.listTables(nodeId));
+        return `Node ${nodeId} moved to pipeline ${pipelineId} at index ${index}.${left}`;
       }),
   },
 
@@ -205,6 +206,16 @@ function requireName({ name }: Arguments): string {
 export function requireNode(id: string): string {
   if (getNode(id)) return id;
   throw new ToolRefusal(`node not found: ${id}. Use list_businesses to find node ids.`);
+}
+
+/** A further line on the tables of a node that belong to the business from which it has moved. */
+function describeTablesLeft(nodeId: string, tables: BusinessTable[]): string {
+  const left = tables.filter(table => table.business_id !== businessOfNode(nodeId));
+  const names = left.map(({ id, name, business_id: businessId }) => {
+    const business = getBusiness(businessId ?? '')?.name;
+    return `《${name}》 (${id}) in 「${business}」 (${businessId})`;
+  });
+  return names.length > 0 ? `\nIts tables stay in their business: ${names.join(', ')}.` : '';
 }
 
 function describeTree({ businesses, links }: MapTree, allTables: BusinessTable[]) {
