@@ -110,6 +110,60 @@ test('with an API key, too, a picture is uploaded into a row, shown in the galle
   expect(download.suggestedFilename()).toBe('tent.svg');
 });
 
+test('a row holds the number and the date that were meant, or the user is told why not', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [node] = await addNodes(backend, 'Shop');
+  const { id, ids } = await addTable(backend, node!, 'Bills', [
+    { name: 'Amount', type: 'number' },
+    { name: 'Due', type: 'date' },
+  ]);
+  const stored = async () =>
+    (await call(`GET /tables/${id}/rows`)).rows.map(({ values }: any) => [
+      values[ids.Amount!],
+      values[ids.Due!],
+    ]);
+  const amount = page.getByLabel('Amount');
+  const alert = (text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor();
+  const isMarked = () => page.evaluate(() => (globalThis as any).document.activeElement?.ariaInvalid);
+
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop');
+  await press(page, 'Bills');
+  await press(page, 'New row');
+  await amount.fill('1,250');
+  await page.keyboard.press('Enter');
+  await alert('Amount is incomplete or not valid.');
+  expect([await isMarked(), await amount.inputValue()]).toEqual(['true', '1,250']);
+  await amount.fill('12345678901234567');
+  await page.keyboard.press('Enter');
+  await alert('Use a text field for it.');
+  // A sign in the middle leaves the cursor where it is.
+  await amount.fill('−15');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('2,');
+  expect(await amount.inputValue()).toBe('−12,5');
+  await page.getByLabel('Due').focus();
+  await page.keyboard.type('012027');
+  await page.keyboard.press('Enter');
+  await alert('Due is incomplete or not valid.');
+  await page.getByLabel('Due').fill('2027-01-20');
+  await page.keyboard.press('Enter');
+  await page.getByRole('cell', { name: '-12.5' }).waitFor();
+  expect(await stored()).toEqual([[-12.5, '2027-01-20']]);
+
+  // Others may have written what the form doesn't take.
+  await call(`PATCH /rows/${(await call(`GET /tables/${id}/rows`)).rows[0].id}`, {
+    values: { [ids.Due!]: '0027-01-20' },
+  });
+  await page.getByRole('cell', { name: '0027-01-20' }).dblclick();
+  await amount.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.getByRole('cell', { name: '-11.5' }).waitFor();
+  expect(await stored()).toEqual([[-11.5, '0027-01-20']]);
+});
+
 test('whoever deletes a state hears which nodes take their work from it', async () => {
   await using workbench = await openWorkbench({ prepare: showMap });
   const { page, backend } = workbench;

@@ -4,7 +4,8 @@ import { fileNameOf } from './rowTexts.ts';
 export const NO_VALUE = '—';
 
 /** As it is typed and searched for: it may be a year or a name. The last digits are what computers add to fractions. */
-const formatNumber = (value: number): string => String(Number(value.toPrecision(15)));
+export const formatNumber = (value: number): string =>
+  String(Number.isInteger(value) ? value : Number(value.toPrecision(15)));
 
 /** What a cell says of the value that a row holds in a field. */
 export function cellText(

@@ -218,6 +218,27 @@ test('what a deleted field has left is neither found nor handed out', async () =
   }
 });
 
+test('a whole number is kept digit for digit or refused', async () => {
+  const orders = await makeTable('Orders');
+  const add = (values: object) =>
+    send(`/tables/${orders.id}/rows`, { values: orders.values({ Title: 'a', ...values }) });
+  const long = 'field "Length" can\'t keep all digits of such a long number: use a text field for it';
+  const cases: [object, string | undefined][] = [
+    [{ Length: '12345678901234567' }, long],
+    // The digits that JSON has cut off can't be told any more.
+    [{ Length: Number('12345678901234567') }, long],
+    [
+      { Title: Number('12345678901234567') },
+      'field "Title" expects a text: such a long number loses digits unless it stands in quotes',
+    ],
+    [{ Title: '12345678901234567', Length: '-9007199254740991' }, undefined],
+    [{ Length: '6.022e23' }, undefined],
+  ];
+  for (const [values, error] of cases) {
+    expect((await add(values)).error, JSON.stringify(values)).toBe(error);
+  }
+});
+
 test('several rows change at once, and only those of the table', async () => {
   const [topics, others] = [await makeTable('One'), await makeTable('Other')];
   const rowIds = [await topics.add({ Title: 'a' }), await others.add({ Title: 'b' }), 'none'];

@@ -99,6 +99,7 @@ export default {
   refTablePlaceholder: 'Select a table to link',
   targetMissing: 'Choose the table that "{field}" links to.',
   statesMissing: '"{field}" needs at least one state.',
+  numberTooLong: '"{name}" can\'t keep all digits of such a long number. Use a text field for it.',
   stateTwice: '"{field}" has two states of the same name.',
   mainPath: 'Main path',
   branchPath: 'Branches',

@@ -97,6 +97,7 @@ export default {
   refTablePlaceholder: '选择要关联的表',
   targetMissing: '请选择「{field}」要关联的表',
   statesMissing: '请为「{field}」添加至少一个状态',
+  numberTooLong: '「{name}」无法保留这么长的数字的所有位数，请改用文本字段',
   stateTwice: '「{field}」中有重名的状态',
   mainPath: '主路径',
   branchPath: '分支',

@@ -122,6 +122,25 @@ test('an agent builds a small business, and works in it', async () => {
   );
 });
 
+test('an order number is written with all its digits, or not at all', async () => {
+  const plan = JSON.stringify([{ name: 'Orders', nodes: ['Desk'] }]);
+  const built = await call('create_business', { name: 'Post', pipelines_json: plan });
+  const node_id = JSON.parse(built.slice(built.indexOf('\n'))).pipelines[0].nodes[0].id;
+  const fields_json = JSON.stringify([{ name: 'Order' }, { name: 'Amount', type: 'number' }]);
+  const table_id = await make('create_table', { node_id, name: 'Orders', fields_json });
+  const [{ fields }] = await ask('list_node_tables', { node_id });
+  const [order, amount] = fields.map(({ id }: any) => id);
+  const add = (values_json: unknown) => call('add_table_row', { table_id, values_json });
+
+  await add(`{"${order}": 12345678901234567, "${amount}": -0.0000000000000012}`);
+  expect(await ask('list_table_rows', { table_id })).toMatchObject([
+    { values: { [order]: '12345678901234567', [amount]: -0.0000000000000012 } },
+  ]);
+  expect(await add(`{"${amount}": 12345678901234567}`)).toContain('use a text field');
+  // Its last digits are gone already.
+  expect(await add({ [order]: Number('12345678901234567') })).toContain('stands in quotes');
+});
+
 test('an agent that moves a node to another business hears which tables stay behind', async () => {
   const plan = JSON.stringify([{ name: 'Line', nodes: ['Desk'] }]);
   const open = async (name: string) => {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { quoteLongNumbers } from '../../../shared/longNumbers.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import type { TurnMeta } from '../../session/types.ts';
@@ -139,7 +140,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         attempt('Error in transition', async () => {
           const id = textOf(args.row_id);
           const set = writtenValues(args, 'set_json');
-          const spawn = valuesOf(args, 'spawn_json');
+          const spawn = newValuesOf(args, 'spawn_json');
           if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
           refuseOvertaken(id, set, toolMeta);
           const values = isRecord(spawn?.values) ? spawn.values : {};
@@ -197,9 +198,15 @@ const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.task
 
 const valuesOf = (args: Arguments, name: string) => jsonOf(args, name, isRecord, 'a JSON object');
 
+/** The same for what is to be stored. */
+function newValuesOf(args: Arguments, name: string): Arguments | undefined {
+  const json = args[name];
+  return valuesOf({ [name]: typeof json === 'string' ? quoteLongNumbers(json) : json }, name);
+}
+
 /** Left out, or under another name, they would be written as none, and the answer would be "updated". */
 function writtenValues(args: Arguments, name: string): Arguments {
-  const values = valuesOf(args, name);
+  const values = newValuesOf(args, name);
   if (!values) throw new ToolRefusal(`${name} required: a JSON object {fieldId: value}`);
   return values;
 }

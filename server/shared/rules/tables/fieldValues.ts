@@ -7,6 +7,15 @@ const NUMBER = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
 type Reading = { value: FieldValue } | { fault: string };
 
 /**
+ * Whether a whole number is so long that its last digits become others. Nobody counts those of a power of ten, and of one that
+ * JSON has read, nobody knows them any more.
+ */
+export function losesDigits(given: unknown): boolean {
+  const isPower = typeof given === 'string' && /e/i.test(given);
+  return Number.isInteger(Number(given)) && !Number.isSafeInteger(Number(given)) && !isPower;
+}
+
+/**
  * What a field keeps of a value that is given for it, or what is wrong with it. An empty value is none. Whether the row
  * that a relation names is there is for others to say.
  */
@@ -20,9 +29,10 @@ export function readFieldValue(
   switch (type) {
     case 'number': {
       const isNumber = typeof given === 'number' || (typeof given === 'string' && NUMBER.test(given));
-      return isNumber && Number.isFinite(Number(given))
-        ? { value: Number(given) }
-        : fault('expects a number');
+      if (!isNumber || !Number.isFinite(Number(given))) return fault('expects a number');
+      return losesDigits(given)
+        ? fault("can't keep all digits of such a long number: use a text field for it")
+        : { value: Number(given) };
     }
     case 'select':
       return options?.some(({ value }) => value === text)
@@ -33,8 +43,11 @@ export function readFieldValue(
     case 'file':
       return text.includes('..') ? { fault: `field "${name}": path traversal not allowed` } : { value: text };
     case 'relation':
-    case 'text':
       return { value: text };
+    case 'text':
+      return typeof given === 'number' && losesDigits(given)
+        ? fault('expects a text: such a long number loses digits unless it stands in quotes')
+        : { value: text };
   }
 }
 
