@@ -11,12 +11,16 @@ type Head = Pick<MailMessageHead, 'from'> &
 export function isOwnMail(mail: Head, own: string[], senders = own): boolean {
   const { from, replyTo = [], to = [], cc = [], folders = [] } = mail;
   const namesOthers = (people: MailAddress[]) => people.some(person => !isOneOf(person, own));
-  if (from.some(person => isOneOf(person, senders)) && !namesOthers(replyTo)) return true;
+  const isToOthers = namesOthers([...to, ...cc]);
+  if (from.some(person => isOneOf(person, senders))) {
+    // Who tries the form of their website may name another account of their own there.
+    if (replyTo.length === 0 || (isToOthers && !namesOthers(replyTo))) return true;
+  }
   const isSent = folders.some(({ specialUse }) => specialUse === '\\Sent');
   const hasArrived = folders.some(
     ({ specialUse, path }) => specialUse === '\\Inbox' || /^inbox$/i.test(path),
   );
-  return isSent && !hasArrived && namesOthers([...to, ...cc]);
+  return isSent && !hasArrived && isToOthers;
 }
 
 const isOneOf = ({ address }: MailAddress, own: string[]): boolean =>

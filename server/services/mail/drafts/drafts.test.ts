@@ -141,6 +141,12 @@ test.each([
   ['under another name', { from: 'info@example.com', folder: 'Sent' }, 'bob', 'bob dee'],
   ['by the website', { to: 'ann@example.com', replyTo: 'Kim <kim@example.org>' }, 'kim', 'kim dee'],
   [
+    'by the website, to try it',
+    { to: 'ann@example.com', cc: '', replyTo: 'second@example.com' },
+    'second',
+    'second',
+  ],
+  [
     'by the website, which keeps a copy',
     { to: 'ann@example.com', cc: '', replyTo: 'Kim <kim@example.org>', folder: 'Sent' },
     'kim',
