@@ -1,5 +1,6 @@
+import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { followLinks, leadsInto } from '../../storage/places.ts';
@@ -12,6 +13,9 @@ const SCRIPT = /\.(?:[cm]?[jt]s|py|sh|rb|pl|php|jar|exe|cmd|bat|ps1)$/i;
 /** What a program loads from its folder. */
 const LOADED = /^(?:package\.json|[^\\/]+\.(?:[cm]?[jt]s|py|rb|pl|php))$/i;
 const PACKAGES = /[\\/]node_modules[\\/]/;
+/** How launchers are told where a project is. */
+const PROJECT_FLAG = /^(?:-C|--(?:directory|project|prefix|dir|cwd))$/;
+const MANIFESTS = ['package.json', 'pyproject.toml'];
 
 /** Whether a path leads to what an MCP server runs, or loads by itself. */
 export function leadsToServer(path: string): boolean {
@@ -19,25 +23,43 @@ export function leadsToServer(path: string): boolean {
   const place = followLinks(path);
   const [owner = ''] = place.split(PACKAGES, 1);
   return listMcpServers().some(server => {
-    const { programs, folders } = placesOf(server);
+    const { programs, folders, projects } = placesOf(server);
     const isLoaded = (folder: string) =>
       LOADED.test(relative(folder, place)) || (owner !== place && (folder + sep).startsWith(owner + sep));
-    return programs.map(followLinks).includes(place) || folders.map(followLinks).some(isLoaded);
+    return (
+      programs.map(followLinks).includes(place) ||
+      folders.map(followLinks).some(isLoaded) ||
+      (leadsInto(place, ...projects) && (LOADED.test(basename(place)) || isFolder(place)))
+    );
   });
 }
 
-/** The files that its settings name as programs, with the folders where they are or run. */
+const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+/**
+ * The files that its settings name as programs, the folders where they are or run, and those of them that hold nothing
+ * else: there, programs load what lies in any folder below.
+ */
 function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
-  const none = { programs: [], folders: [] };
+  const none = { programs: [], folders: [], projects: [] };
   if (transport !== 'stdio') return none;
   try {
-    const words = readArguments(args);
+    const words = readArguments(args).flatMap(word => /^(--[\w-]+)=(.+)$/s.exec(word)?.slice(1) ?? word);
     const named = [command, ...words].filter(word => SCRIPT.test(word));
     if (/[\\/]/.test(command)) named.push(command);
     const start = cwd ? expandHome(cwd) : SERVERS_DIR;
     // Launchers are told the folder of a program by an argument of its own.
     const programs = named.flatMap(word => [start, ...words.filter(isAbsolute)].map(at => resolve(at, word)));
-    return { programs, folders: [start, ...programs.map(dirname)] };
+    const told = words.filter((word, at) => isAbsolute(word) && PROJECT_FLAG.test(words[at - 1] ?? ''));
+    const projects = [
+      ...programs.filter(program => existsSync(program)).map(dirname),
+      ...[start, ...told].filter(folder => MANIFESTS.some(name => existsSync(join(folder, name)))),
+    ];
+    return {
+      programs,
+      folders: [start, ...programs.map(dirname)],
+      projects: projects.filter(folder => !leadsInto(homedir(), folder)),
+    };
   } catch {
     // With such arguments it can't be started.
     return none;

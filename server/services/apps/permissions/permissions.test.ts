@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -139,6 +139,8 @@ test('a folder that holds the home lets no page write what starts by itself', ()
 
 test('nor what agents, tool servers and other apps go by, wherever that is', () => {
   const [tools, project] = [join(outside, 'tools'), join(outside, 'project')];
+  mkdirSync(tools);
+  writeFileSync(join(tools, 'pyproject.toml'), '');
   saveRuntime({
     mcpServers: [
       {
@@ -146,7 +148,7 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
         name: 'Uv',
         transport: 'stdio',
         command: 'uv',
-        args: ['--directory', tools, 'run', 'serve.py'],
+        args: [`--directory=${tools}`, 'run', 'serve.py'],
       },
       {
         id: 'm3',
@@ -171,6 +173,7 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
   const powerful = [
     join(tools, 'serve.py'),
     join(tools, '../tools/./json.py'),
+    join(tools, 'shop/orders.py'),
     join(outside, 'built'),
     join(outside, 'node_modules/zod/index.js'),
     join(outside, 'npm/package.json'),
@@ -184,6 +187,7 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
   expect(powerful.filter(path => writes('/', path))).toEqual([]);
   for (const path of [join(tools, 'notes.txt'), join(outside, 'site/node_modules/a.js')])
     expect(writes(outside, path)).toBe(true);
+  expect(writes(tools, join(tools, 'shop/orders.py'))).toBe(true);
   expect(writes(join(DATA_DIR, 'shared'), join(DATA_DIR, 'shared/a.txt'))).toBe(true);
 });
 
