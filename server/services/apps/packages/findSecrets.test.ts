@@ -17,8 +17,8 @@ test.each<[name: string, text: string, found: string[]]>([
   ['sign.js', 'pem = "-----BEGIN PRIVATE KEY-----\\n" + key + "\\n-----END PRIVATE KEY-----"', []],
   [
     'db.json',
-    '{"db":{"password":"hunter2-of,the}shop","token":"s3cret-pass"}}',
-    ['hunter2-of,the}shop', 's3cret-pass'],
+    '{"db":{"password":"hunter2-of,the}shop","token":"s3cret-pass","secretAccessKey":"wJalr/K7MDENG"}}',
+    ['hunter2-of,the}shop', 's3cret-pass', 'wJalr/K7MDENG'],
   ],
   [
     'app.yaml',

@@ -29,7 +29,7 @@ const PATTERNS: [kind: string, pattern: RegExp][] = [
 export const IN_DATA: typeof PATTERNS = [
   [
     'secret-field',
-    /(?:password|passwd|passphrase|pwd|secret|token)["']?[^\S\r\n]*:[^\S\r\n]*(?:"((?:[^"\\\s]|\\.){8,500})"|'([^'\s]{8,500})'|([^\s"'&*|>{[][^\s,}\]]{7,499}))/gi,
+    /(?:password|passwd|passphrase|pwd|token|secret(?:[_-]?(?:access[_-]?)?key)?)["']?[^\S\r\n]*:[^\S\r\n]*(?:"((?:[^"\\\s]|\\.){8,500})"|'([^'\s]{8,500})'|([^\s"'&*|>{[][^\s,}\]]{7,499}))/gi,
   ],
 ];
 /** Programs have many names for their keys. Whoever looks for these has to see whether the value looks like one. */

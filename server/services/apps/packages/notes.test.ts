@@ -9,8 +9,9 @@ test.each([
   ['## User profile – Ann', '- Call her Ann\n', '## Tone'],
   ['## Notes about the user', '- Call her Ann\n', '## Tone'],
   ['## **User: Ann**', '- two children\n', '## User interface'],
+  ['## My user, Ann', '- two children\n', '## User research'],
   ['## 用户：安', '两个孩子\n', '## 用户界面'],
-  ['## 关于用户的笔记', '两个孩子\n', '## 工作协议'],
+  ['## 关于我的用户的记录', '两个孩子\n', '## 工作协议'],
 ])('of the chapter %j nothing but its heading goes along', (heading, notes, next) => {
   const persona = (noted: string, learnt: string) =>
     `---\nname: Ann\n---\n\n# Backstory\n\n## Work\n\nWrites.\n\n${heading}\n\n${noted}${next}\n\nShort.\n\n# Experience\n${learnt}`;

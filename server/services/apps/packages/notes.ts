@@ -1,8 +1,8 @@
 /** How agents call the chapter on the one they work for, without its number. */
 const OF_USER = [
   /^USER\b(?! [A-Z]{2})/,
-  /^(?:(?:my |personal )?(?:notes|facts|info(?:rmation)?|details|what i know) (?:about|on) |about )?(?:the |my |your )?(?:user|employer|owner|boss)(?:['’]s)?(?: (?:profile|index|notes|preferences|habits|details|info(?:rmation)?))?(?:(?:\s*[:：(（]|\s[-–—]\s).*)?$/i,
-  /^(?:关于)?(?:用户|雇主|老板|主人)(?:的?(?:索引|画像|信息|资料|档案|偏好|习惯|笔记|备注))?(?:(?:\s*[:：(（]|\s[-–—]\s).*)?$/,
+  /^(?:(?:my |personal )?(?:notes|facts|info(?:rmation)?|details|what i (?:know|have learn(?:ed|t))|learn(?:ed|t)) (?:about|on) |about )?(?:the |my |your )?(?:user|employer|owner|boss)(?:['’]s)?(?: (?:profile|index|notes|facts|memory|background|preferences|habits|details|info(?:rmation)?))?(?:(?:\s*[:：(（,，]|\s[-–—]\s).*)?$/i,
+  /^(?:关于)?(?:我的)?(?:用户|雇主|老板|主人)(?:的?(?:索引|画像|信息|资料|档案|偏好|习惯|笔记|备注|记录|背景|情况))?(?:(?:\s*[:：(（，]|\s[-–—]\s).*)?$/,
 ];
 const NUMBER = /^(?:§\s*\d+|\d+[.、)]?|[一二三四五六七八九十]+、)\s*/;
 
