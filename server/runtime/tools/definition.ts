@@ -111,9 +111,23 @@ export function refuseUnknown(
   throw new ToolRefusal(refusal.trimEnd());
 }
 
-/** Said of a tool that replaces a whole text, these ask for what it does anyway. */
-export const isUsualWhenReplacing = (name: string, value: unknown): boolean =>
-  (name === 'append' && yesOrNo(value) === false) || (name === 'overwrite' && yesOrNo(value) === true);
+/** Said of a tool that replaces a whole text, or adds to its end, these ask for what it does anyway. */
+const isUsual =
+  (appends: boolean) =>
+  (name: string, value: unknown): boolean => {
+    if (name === 'append') return yesOrNo(value) === appends;
+    if (name === 'overwrite') return yesOrNo(value) === !appends;
+    if (name === 'mode')
+      return (appends ? /^a(ppend)?$/i : /^(w|write|overwrite|replace)$/i).test(textOf(value));
+    return (
+      /^(create|make)_(parents|(parent_)?(dirs|directories|folders))$/.test(name) && yesOrNo(value) === true
+    );
+  };
+export const isUsualWhenReplacing = isUsual(false);
+export const isUsualWhenAppending = isUsual(true);
+
+/** How many results are wanted, by the names that it has elsewhere. */
+export const isCount = (name: string): boolean => /^(limit|count|top_?k|(max|num)_?results)$/i.test(name);
 
 export const TEXT = { type: 'string' };
 export const NUMBER = { type: 'number' };

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type BuiltinTool, refuseUnknown, yesOrNo } from './definition.ts';
+import { parseWritten } from '../toolWire/index.ts';
+import { type BuiltinTool, isCount, refuseUnknown, yesOrNo } from './definition.ts';
 
 type Arguments = Record<string, unknown>;
 type Properties = Record<string, { type?: string }>;
@@ -25,16 +26,26 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   }
   refuseUnknown(strange, known, { whose: 'there is', listed: 'Arguments:', advice: tool.instead });
   return Object.fromEntries(
-    Object.entries(args).map(([name, value]) => [
-      name,
-      properties[name]?.type === 'boolean' ? yesOrNo(value) : value,
-    ]),
+    Object.entries(args).map(([name, value]) => [name, meantAs(properties[name]?.type, value)]),
   );
+}
+
+function meantAs(type: string | undefined, value: unknown): unknown {
+  if (type === 'boolean') return yesOrNo(value);
+  if (type !== 'array' || typeof value !== 'string') return value;
+  try {
+    const list = parseWritten(value);
+    return Array.isArray(list) ? list : value;
+  } catch {
+    return value;
+  }
 }
 
 /** `steps` is `steps_json`, and `jobId` is `job_id`. Most tools elsewhere call the path of a file `path`. */
 const isSameName = (written: string, known: string): boolean =>
-  wordsOf(written) === wordsOf(known) || (written === 'path' && known === 'file_path');
+  wordsOf(written) === wordsOf(known) ||
+  (written === 'path' && known === 'file_path') ||
+  (isCount(written) && known === 'limit');
 const wordsOf = (name: string): string =>
   name
     .toLowerCase()
@@ -42,8 +53,19 @@ const wordsOf = (name: string): string =>
     .replace(/json(str)?$/, '');
 
 /** Models add to their calls why they make them, or say what holds anyway. */
-const saysNothing = ({ ignores }: Understanding, name: string, value: unknown): boolean =>
+const saysNothing = ({ ignores, parameters }: Understanding, name: string, value: unknown): boolean =>
   (value ?? null) === null ||
-  name === 'explanation' ||
+  /^(explanation|justification|reason|reasoning)$/.test(name) ||
+  saysWhere(name, parameters) ||
   (name === 'encoding' && /^utf-?8$/i.test(String(value))) ||
   Boolean(ignores?.(name, value));
+
+/** From the whole to its parts. */
+const PLACES = [['businessid'], ['pipelineid'], ['nodeid'], ['tableid', 'mountid'], ['rowid', 'fieldid']];
+const depthOf = (name: string): number => PLACES.findIndex(names => names.includes(wordsOf(name)));
+
+/** The id of a row tells its table, too, which most tools for rows want to know. */
+function saysWhere(name: string, { required = [] }: { required?: string[] }): boolean {
+  const depth = depthOf(name);
+  return depth >= 0 && required.some(other => depthOf(other) > depth);
+}

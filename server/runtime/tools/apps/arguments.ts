@@ -12,7 +12,7 @@ type Arguments = Record<string, unknown>;
 
 /** The value of an argument that holds JSON text; undefined when it is absent. */
 export function parseAppJson(args: Arguments, field: string): unknown {
-  const value = args[field];
+  const value = args[field] === '' ? undefined : args[field];
   // Models send the value itself now and then.
   if (typeof value !== 'string') return value;
   try {

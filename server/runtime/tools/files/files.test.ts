@@ -247,7 +247,10 @@ unixTest('files are written whole, and keep their rights and links', async () =>
   expect(await append('\n')).toMatch(/ to \S+$/);
   expect(await append('Milk')).toMatch(/ to \S+$/);
   expect(await append('Eggs')).toMatch(/\nThe last line had no line break, so the text goes on in it\.$/);
+  expect(await call('write_file', { file_path: deep })).toMatch(/^Error: content is missing/);
   expect(readFileSync(deep, 'utf8')).toMatch(/}\nMilkEggs$/);
+  await call('write_file', { file_path: `${deep}.new` });
+  expect(readFileSync(`${deep}.new`, 'utf8')).toBe('');
 });
 
 // An administrator may write to every file.

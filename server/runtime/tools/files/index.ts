@@ -1,12 +1,16 @@
+import { statSync } from 'node:fs';
 import {
   answer,
   FLAG,
+  isUsualWhenAppending,
   isUsualWhenReplacing,
   NUMBER,
   parameters,
   TEXT,
   type ToolFamily,
+  ToolRefusal,
   textOf,
+  yesOrNo,
 } from '../definition.ts';
 import { PATH_RULE_NOTE, resolveAllowed } from '../paths.ts';
 import { editFile } from './edit.ts';
@@ -21,6 +25,14 @@ const REPLACING = {
   instead:
     'The text is written as it is, in place of the whole file: edit_file changes a part of it, append_file adds to its end, and write_file_safe decodes base64.',
 };
+
+/** A text that was left out makes an empty file, but empties none. */
+function contentOf({ content }: Record<string, unknown>, path: string): string {
+  if ((content ?? null) === null && statSync(path, { throwIfNoEntry: false })?.size) {
+    throw new ToolRefusal('content is missing, so the file stays as it is; "" empties it');
+  }
+  return textOf(content);
+}
 
 export const fileTools: ToolFamily = owner => ({
   read_file: {
@@ -48,7 +60,7 @@ export const fileTools: ToolFamily = owner => ({
     execute: args =>
       answer('Error writing file', () => {
         const path = pathOf(args);
-        const content = textOf(args.content);
+        const content = contentOf(args, path);
         writeFile(path, content, owner);
         return `Successfully wrote ${content.length} characters to ${path}`;
       }),
@@ -65,7 +77,7 @@ export const fileTools: ToolFamily = owner => ({
     execute: args =>
       answer('Error writing file', () => {
         const path = pathOf(args);
-        const text = textOf(args.content);
+        const text = contentOf(args, path);
         const content = textOf(args.encoding).toLowerCase() === 'base64' ? decodeBase64(text) : text;
         writeFile(path, content, owner);
         return `Successfully wrote ${path} (${content.toString().length} characters)`;
@@ -73,6 +85,7 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   append_file: {
+    ignores: isUsualWhenAppending,
     gate: 'listed',
     description: `Append content to a text file (creates parent dirs if needed).${PATH_RULE_NOTE}`,
     parameters: parameters({ file_path: TEXT, content: TEXT }),
@@ -109,6 +122,8 @@ export const fileTools: ToolFamily = owner => ({
   },
 
   list_directory: {
+    // As in `recursive: false`.
+    ignores: (_name, value) => yesOrNo(value) === false,
     description: `List files and directories in a given path.${PATH_RULE_NOTE}`,
     parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
     execute: args =>

@@ -96,6 +96,7 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
     description:
       'Create or update a local draft in an authorised account. This does not send: when the user or a workflow explicitly asks for delivery, pass the returned draft id to mail_send_draft. reply and replyAll with message_id take recipients from that message, and quote it where text is left out; a forwarded message always goes out below text by itself.',
     parameters: DRAFT,
+    ignores: (_name, value) => Array.isArray(value) && value.length === 0,
     instead: 'Only the user attaches files of this computer, in the draft.',
     execute: args =>
       attempt('creating mail draft', () => ({ draft: mail.saveDraft(readDraft(args)), sent: false })),
@@ -105,6 +106,8 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
     description:
       "Send one existing draft when the user or the current workflow explicitly asks for delivery. Recipients and content come from the draft alone. Returns the real outbox status: only status=sent means accepted by SMTP; uncertain requires reconciliation and must not be retried automatically. A draft goes out once at most: if you don't know whether it has, call this again with the same draft_id, and never make another draft for it.",
     parameters: { ...parameters({ draft_id: TEXT }), additionalProperties: false },
+    // All other tools for mail want to know it.
+    ignores: name => name === 'account_id',
     execute: ({ draft_id }) => attempt('sending mail draft', () => mail.sendDraft(textOf(draft_id))),
   },
 });
@@ -123,14 +126,16 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
 /** What the model leaves out stays open: the draft, or the answered message, fills it in. */
 function readDraft(args: Record<string, unknown>): MailDraftInput {
   const text = (name: string) => (args[name] ? textOf(args[name]) : undefined);
-  const { mode, to, cc, bcc } = args as MailDraftInput;
+  const { to, cc, bcc } = args as MailDraftInput;
+  const mode = text('mode') as MailDraftInput['mode'];
   const attachmentIds = args.attachment_ids;
   return {
     id: text('draft_id'),
     accountId: textOf(args.account_id),
     messageId: text('message_id'),
     mode: mode ?? (args.message_id && !args.draft_id ? 'reply' : undefined),
-    to,
+    // A new answer without recipients would reach nobody.
+    to: args.draft_id || to?.length ? to : undefined,
     cc,
     bcc,
     subject: text('subject'),

@@ -116,7 +116,7 @@ export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => {
             ...(isGiven(name) && { name: textOf(name) }),
             ...(isGiven(description) && { description: textOf(description) }),
             ...(isGiven(category) && { category: textOf(category) }),
-            ...(isGiven(agent) && { agent: agentOf(agent) }),
+            ...(isGiven(agent) && { agent: agent && agentOf(agent) }),
             ...(isGiven(tags) && { tags: piecesOf(tags).filter(Boolean) }),
             ...contentOf(args),
           });

@@ -28,7 +28,8 @@ const INTERPRETER_NOTE = `Execute a script file using a whitelisted interpreter 
   .join(', ')}).`;
 
 /** What is said about a command says nothing to it, and nothing is asked for by an empty folder or `background: false`. */
-const ignores = (name: string, value: unknown): boolean => !value || /^(description|timeout)$/.test(name);
+const ignores = (name: string, value: unknown): boolean =>
+  !value || /^(description|timeout(_?(ms|seconds))?)$/.test(name);
 
 export const scriptTools: ToolFamily = () => ({
   run_script: {
@@ -38,11 +39,12 @@ export const scriptTools: ToolFamily = () => ({
       ? `${INTERPRETER_NOTE} This machine runs Windows: bash is usually NOT installed, so avoid .sh; the chosen interpreter must be on PATH. stdout/stderr capped at 8KB each.`
       : `${INTERPRETER_NOTE} The interpreter must exist on this ${OS_NAME} machine's PATH; .js (node) is the most reliable choice. stdout/stderr capped at 8KB each.`,
     parameters: parameters({ file_path: TEXT }, { args: TEXT }),
-    execute: ({ file_path, args = '' }, { signal }) =>
+    execute: ({ file_path, args: given }, { signal }) =>
       answer('Error executing script', async () => {
         if (typeof file_path !== 'string' || !file_path) {
           throw new ToolRefusal('file_path must be a non-empty string');
         }
+        const args = given ?? '';
         if (typeof args !== 'string') throw new ToolRefusal('args must be a string');
         const path = resolveAllowed(file_path);
         checkFile(path);

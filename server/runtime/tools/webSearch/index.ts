@@ -3,7 +3,7 @@ import type { SearchSource } from '../../../shared/records/runtime.ts';
 import { DEFAULT_SEARCH_RESULTS } from '../../../shared/rules/limits.ts';
 import { loadRuntime } from '../../../storage/settings/index.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
-import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { isCount, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { buildSearchRequest } from './request.ts';
 import { describeResults } from './results.ts';
 
@@ -20,6 +20,8 @@ export const webSearchTools: ToolFamily = () => ({
     description:
       'Search the web using the configured endpoint(s) for up-to-date information not in your knowledge base. Results contain titles, URLs, and snippets, not full page contents; cite URLs and do not claim to have read a full page from its snippet.',
     parameters: parameters({ query: TEXT }),
+    // The user has set how many there are.
+    ignores: isCount,
     execute: ({ query }) => searchWeb(textOf(query)),
   },
 });
