@@ -101,7 +101,7 @@ test('who may use a server, and whether it is on, is up to the user', async () =
     "Error: MCP server 'Remote' (id: mcp-2) already exists.",
   );
   expect(await update('Local', { enabled: true })).toBe(
-    "Error: the user has switched off 'Local', and only the user switches it on again.",
+    "Error: 'Local' is switched off, and only the user switches it on again.",
   );
   expect(loadRuntime().mcpServers).toEqual([off, others]);
   expect(await update('Local', { enabled: false, allowedAgents: ['a2'] })).toBe(

@@ -184,9 +184,7 @@ function refusePermission(agentId: string, stored: McpServerEntry, updates: Part
     );
   }
   if (updates.enabled && stored.enabled === false) {
-    throw new ToolRefusal(
-      `the user has switched off '${stored.name}', and only the user switches it on again.`,
-    );
+    throw new ToolRefusal(`'${stored.name}' is switched off, and only the user switches it on again.`);
   }
 }
 

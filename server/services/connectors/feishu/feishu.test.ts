@@ -130,6 +130,10 @@ test('goes on after lost connections and a time without network, which changes n
   platform.dropStream();
   const lost = { status: 'degraded', lastError: expect.stringMatching(/tries again/) };
   await expect.poll(status).toMatchObject({ ...lost, authStatus: 'authorized', enabled: true });
+  await post('stop');
+  expect(await status()).toMatchObject({ status: 'stopped', lastError: null });
+  await post('start');
+  await expect.poll(status).toMatchObject(lost);
   platform.isOnline = true;
   await expect.poll(status).toMatchObject({ status: 'running' });
 

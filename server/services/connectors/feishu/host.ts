@@ -84,6 +84,12 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
     await started;
   }
 
+  override async stop({ disable }: { disable: boolean }): Promise<void> {
+    await super.stop({ disable });
+    const isPast = this.state.current.lastError === refusal('feishuUnreachable').message;
+    if (disable && isPast) this.#note({ lastError: null });
+  }
+
   async #checkIdentities(): Promise<FeishuState> {
     await refreshIdentities(this.tool, this.state.current);
     this.note(this.state);

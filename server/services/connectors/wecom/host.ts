@@ -134,8 +134,12 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
 
   override async stop({ disable }: { disable: boolean }): Promise<void> {
     await super.stop({ disable });
-    if (disable)
-      this.#save({ loginStatus: this.settings.current.authStatus === 'authorized' ? 'connected' : 'idle' });
+    if (!disable) return;
+    const { authStatus, lastError } = this.settings.current;
+    this.#save({
+      loginStatus: authStatus === 'authorized' ? 'connected' : 'idle',
+      lastError: lastError === t('connectors.wecomUnreachable') ? null : lastError,
+    });
   }
 
   async beginLogin(): Promise<ConnectorStatus> {

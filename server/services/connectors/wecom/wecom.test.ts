@@ -328,6 +328,14 @@ test('goes on by itself after a time without network', async () => {
   platform.setOnline(true);
   await answered('late', 'to are you there?');
   await expect.poll(status).toMatchObject({ status: 'running' });
+
+  // Switched off, it tries nothing.
+  platform.setOnline(false);
+  await expect.poll(status).toMatchObject({ lastError });
+  await post('stop');
+  expect(await status()).toMatchObject({ status: 'stopped', lastError: null });
+  platform.setOnline(true);
+  await post('start');
 });
 
 test('answers in the other chats while one can’t be read', async () => {

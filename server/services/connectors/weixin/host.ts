@@ -1,4 +1,5 @@
 import { broadcast } from '../../../events/sse.ts';
+import { t } from '../../../i18n/index.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { createAgentBridge } from '../agentBridge.ts';
@@ -12,6 +13,7 @@ import { configured } from './configure.ts';
 import { WeixinConnector } from './connector.ts';
 import { operateQueue } from './operate.ts';
 import { endOtherWriter } from './otherWriter.ts';
+import { connectionFault } from './records.ts';
 import { dismissDeadLetters, viewQueue } from './repairs.ts';
 import { describe } from './status.ts';
 
@@ -81,10 +83,14 @@ export class WeixinHost implements ConnectorHost {
 
   async #end({ disable }: { disable: boolean }): Promise<void> {
     await atMost(SETTLE_MS, this.#working);
-    const { settings } = this.#connector;
+    const { settings, state } = this.#connector;
     if (disable && !settings.fault) {
       settings.current.enabled = false;
       settings.save();
+      if (connectionFault(state.current)?.message === t('connectors.weixinUnreachable')) {
+        this.#connector.clearFault();
+        this.#connector.note();
+      }
     }
     this.#tell();
   }

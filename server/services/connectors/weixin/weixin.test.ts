@@ -125,7 +125,11 @@ test('goes on after a time without network, and nobody waits for a slow agent of
   await expect.poll(queue).toMatchObject({ pending: [lost] });
   const lastError = 'WeChat can’t be reached now. The connector tries again by itself';
   await expect.poll(status).toMatchObject({ status: 'degraded', lastError });
+  // Switched off, it tries nothing.
+  await post('stop');
+  expect(await status()).toMatchObject({ status: 'stopped', lastError: null });
   await platform.setOnline(true);
+  await post('start');
   await answered('slow');
   platform.say('@ben back?');
   await answered('to back?');
