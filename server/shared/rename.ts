@@ -45,3 +45,19 @@ function patience(platform: NodeJS.Platform): (error: unknown) => boolean {
  */
 export const isHeld = (error: unknown, platform = process.platform): boolean =>
   platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+/**
+ * Whether a file could not be written because another program has it open. That it can't be replaced may also be for want
+ * of rights; it then can't be moved to where it is either.
+ */
+export function wasOpenElsewhere(error: unknown, file: string): boolean {
+  if (!isHeld(error)) return false;
+  const { code, syscall } = error as NodeJS.ErrnoException;
+  if (code === 'EBUSY' || syscall !== 'rename') return code === 'EBUSY';
+  try {
+    files.renameSync(file, file);
+    return true;
+  } catch (reason) {
+    return (reason as NodeJS.ErrnoException).code === 'EBUSY';
+  }
+}

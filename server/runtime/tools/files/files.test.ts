@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  closeSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -56,6 +58,32 @@ test.each([
   else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);
 });
 
+const windowsTest = test.runIf(process.platform === 'win32');
+
+windowsTest('a network share that is not there is asked for once', async () => {
+  const file_path = String.raw`\\no-such-server\部门\报告.txt`;
+  const lost = `${file_path} (\\\\no-such-server\\部门\\ can't be reached)`;
+  expect(await call('read_file', { file_path })).toBe(`Error: File not found: ${lost}`);
+  expect(await call('write_file', { file_path, content: 'a' })).toBe(`Error: File not found: ${lost}`);
+  expect(await call('list_directory', { path: file_path })).toBe(`Error: Directory not found: ${lost}`);
+});
+
+windowsTest(
+  'who writes a file hears that another program has it open, but not of one that is protected',
+  async () => {
+    const file_path = write('table.csv', 'a,b');
+    const holder = openSync(file_path, 'r+');
+    const open = `another program has ${file_path} open. Ask the user to close it there, then write again.`;
+    expect(await call('write_file', { file_path, content: 'c' })).toBe(`Error writing file: ${open}`);
+    closeSync(holder);
+    expect(readFileSync(file_path, 'utf8')).toBe('a,b');
+    chmodSync(file_path, 0o444);
+    expect(await call('write_file', { file_path, content: 'c' })).toMatch(/^Error writing file: EPERM/);
+    chmodSync(file_path, 0o666);
+    expect(await call('write_file', { file_path, content: 'c' })).toMatch(/^Successfully/);
+  },
+);
+
 test('a name is found however its accents are stored', async () => {
   const stored = join('Bücher'.normalize('NFD'), 'Übersicht.md'.normalize('NFD'));
   mkdirSync(join(folder, dirname(stored)));
@@ -68,7 +96,7 @@ test('a name is found however its accents are stored', async () => {
   rmSync(join(folder, dirname(stored)), { recursive: true });
 });
 
-test.runIf(process.platform === 'win32')('no text goes where nobody finds it', async () => {
+windowsTest('no text goes where nobody finds it', async () => {
   const file_path = join(folder, 'Meeting 10:30.md');
   for (const tool of ['write_file', 'append_file']) {
     expect(await call(tool, { file_path, content: 'Notes' })).toMatch(

@@ -127,7 +127,9 @@ export const fileTools: ToolFamily = owner => ({
     description: `List files and directories in a given path.${PATH_RULE_NOTE}`,
     parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
     execute: args =>
-      answer('Error listing directory', () => listFolder(resolveAllowed(args.dir_path || args.path || '.'))),
+      answer('Error listing directory', () =>
+        listFolder(resolveAllowed(args.dir_path || args.path || '.', 'Directory')),
+      ),
   },
 });
 

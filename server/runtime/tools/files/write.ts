@@ -13,6 +13,7 @@ import {
 import { basename, dirname, extname, resolve } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { encodingOfFile } from '../../../shared/encoding.ts';
+import { wasOpenElsewhere } from '../../../shared/rename.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
 import { followLinks } from '../../../storage/places.ts';
@@ -34,7 +35,8 @@ export function writeFile(path: string, content: string | Buffer, owner: Writer)
     checkFile(path);
     // Replacing a file needs no right to write it: its protection would count for nothing.
     accessSync(path, constants.W_OK);
-    replaceFile(followLinks(path), content, { mode: existing.mode & 0o7777 });
+    const place = followLinks(path);
+    sayIfOpen(place, () => replaceFile(place, content, { mode: existing.mode & 0o7777 }));
   } else replaceFile(path, content);
   announcePersona(path);
 }
@@ -51,9 +53,19 @@ export function appendText(path: string, content: string, owner: Writer): boolea
     goesOn = !/^(\r?\n|$)/.test(content) && hasOpenLine(path);
   }
   mkdirSync(dirname(path), { recursive: true });
-  appendFileSync(path, content);
+  sayIfOpen(path, () => appendFileSync(path, content));
   announcePersona(path);
   return goesOn;
+}
+
+function sayIfOpen(path: string, write: () => void): void {
+  try {
+    write();
+  } catch (error) {
+    if (!wasOpenElsewhere(error, path)) throw error;
+    const reason = `another program has ${path} open. Ask the user to close it there, then write again.`;
+    throw new Error(reason, { cause: error });
+  }
 }
 
 function hasOpenLine(path: string): boolean {
