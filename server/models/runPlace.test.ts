@@ -118,3 +118,19 @@ test('finds the places of runs again whose steps were changed in an earlier vers
   }
   expect(queryGet("SELECT 1 FROM sqlite_master WHERE name = 'step_places'")).toBeNull();
 });
+
+test('finds them also when an earlier version was used for a while', () => {
+  const begun = stopAt('C', 'ABCD');
+  queryRun('UPDATE workflow_state SET current_step = 2, step_id = NULL WHERE job_id = ?', [begun.jobId]);
+  const changed = stopAt('C', 'ABCD');
+  queryRun('DELETE FROM job_steps WHERE id = ?', [changed.ids.A!]);
+  const without = stopAt('C', 'ABCD');
+  queryRun('DELETE FROM job_steps WHERE id = ?', [without.ids.C!]);
+  const behind = stopAt('C', 'ABCD');
+  behind.replaceBy('DAB');
+  behind.replaceBy('DABC');
+  behind.replaceBy('DAB');
+  initDb();
+  begun.replaceBy('BCD');
+  expect([begun, changed, without, behind].map(run => run.place()[1])).toEqual(['B', 'C', 'D', 4]);
+});

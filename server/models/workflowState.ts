@@ -20,10 +20,11 @@ export function beginWorkflowState(jobId: string, executionId: string, currentSt
   setCurrentStep(jobId, currentStep);
 }
 
+/** The id of the step is empty behind the last one, and null where an earlier version has begun the run. */
 export function setCurrentStep(jobId: string, currentStep: number): void {
   queryRun(
-    `UPDATE workflow_state SET current_step = ?, step_id =
-      (SELECT id FROM job_steps WHERE job_id = workflow_state.job_id ORDER BY step_order, rowid LIMIT 1 OFFSET ?)
+    `UPDATE workflow_state SET current_step = ?, step_id = coalesce(
+      (SELECT id FROM job_steps WHERE job_id = workflow_state.job_id ORDER BY step_order, rowid LIMIT 1 OFFSET ?), '')
       WHERE job_id = ?`,
     [currentStep, currentStep - 1, jobId],
   );

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { NODE_ID, REPLACED_BY, RETURN_AGENT } from '../contextMembers.ts';
-import { addColumns, hasColumn } from './columns.ts';
+import { addColumns } from './columns.ts';
 
 /** Jobs, the steps of their workflows, and each run of them. */
 export function createJobTables(db: Database): void {
@@ -122,11 +122,12 @@ export function createJobTables(db: Database): void {
 
 /**
  * Earlier versions knew the step at which a run stands by its position alone, which stayed behind when others were added
- * or deleted. The record of the run tells which one it was.
+ * or deleted. The record of the run tells which one it was. People also go back to such a version for a while.
  */
 function nameCurrentSteps(db: Database): void {
-  if (hasColumn(db, 'workflow_state', 'step_id')) return;
   addColumns(db, 'workflow_state', 'step_id TEXT');
+  db.exec(`UPDATE workflow_state SET step_id = NULL
+    WHERE step_id <> '' AND step_id NOT IN (SELECT id FROM job_steps)`);
   db.exec(`CREATE TEMP VIEW step_places AS SELECT id, job_id,
     row_number() OVER (PARTITION BY job_id ORDER BY step_order, rowid) AS place FROM job_steps`);
   // Of what followed then, the first that is still there.
@@ -134,10 +135,11 @@ function nameCurrentSteps(db: Database): void {
       json_each(CASE WHEN json_valid(steps_data) THEN steps_data END) AS recorded
       JOIN step_places ON step_places.id = CASE WHEN type = 'object' THEN recorded.value ->> '$.stepId' END
       WHERE record.id = run.execution_id AND recorded.key >= run.current_step - 1 ORDER BY recorded.key LIMIT 1)
-    WHERE status IN ('error', 'cancelled')`);
+    WHERE step_id IS NULL AND status IN ('error', 'cancelled')`);
   db.exec(`UPDATE workflow_state AS run SET step_id =
-      (SELECT id FROM step_places WHERE job_id = run.job_id AND place = run.current_step)
+      coalesce((SELECT id FROM step_places WHERE job_id = run.job_id AND place = run.current_step), '')
     WHERE step_id IS NULL`);
-  db.exec(`UPDATE workflow_state SET current_step = place FROM step_places WHERE step_places.id = step_id`);
+  db.exec(`UPDATE workflow_state SET current_step = place FROM step_places
+    WHERE step_places.id = step_id AND status <> 'completed'`);
   db.exec('DROP VIEW step_places');
 }
