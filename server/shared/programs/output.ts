@@ -10,9 +10,13 @@ const USUAL = process.platform === 'win32' && /^(zh|$)/i.test(SYSTEM_LOCALE) ? '
 
 /** The text of what a program has printed, which may end within a character. */
 export function decodeOutput(bytes: Uint8Array, usual = USUAL): string {
+  return utf8Text(bytes) ?? new TextDecoder(encodingOf(bytes, usual)).decode(bytes);
+}
+
+/** The same of UTF-8; null of all else. */
+export function utf8Text(bytes: Uint8Array): string | null {
   const whole = bytes.subarray(0, bytes.length - openCharacter(bytes));
-  if (isUtf8(whole)) return decodeText(whole);
-  return new TextDecoder(encodingOf(bytes, usual)).decode(bytes);
+  return isUtf8(whole) ? decodeText(whole) : null;
 }
 
 /** How many bytes at the end are the beginning of a character in UTF-8. */

@@ -1,5 +1,6 @@
 import type { SpawnOptions } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { consoleReader } from './consoleText.ts';
 import { decodeOutput } from './output.ts';
 import { augmentPath } from './pathEnv.ts';
 import { type ProgramEnd, startProgram } from './program.ts';
@@ -30,6 +31,7 @@ export async function runProgram(
   { timeoutMs, signal, keptBytes = KEPT_BYTES, ...options }: RunOptions,
 ): Promise<FinishedProgram | 'cancelled'> {
   await augmentPath();
+  const decode = options.shell ? await consoleReader() : decodeOutput;
   if (signal?.aborted) return 'cancelled';
   const program = startProgram(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] });
   const outputs = [program.process.stdout!, program.process.stderr!] as const;
@@ -42,20 +44,20 @@ export async function runProgram(
   const end = await Promise.race([program.closed, stopped.promise]);
   clearTimeout(timer);
   signal?.removeEventListener('abort', cancel);
-  const printed = { stdout: stdout(), stderr: stderr() };
+  const printed = { stdout: decode(stdout()), stderr: decode(stderr()) };
   if (typeof end === 'object') return { ...end, ...printed };
   program.kill();
   for (const output of outputs) output.destroy();
   return end === 'cancelled' ? end : { code: null, signal: null, hasTimedOut: true, ...printed };
 }
 
-/** Gathers the beginning of an output; the answer gives its text so far. */
-function keep(stream: Readable, keptBytes: number): () => string {
+/** Gathers the beginning of an output; the answer gives what it is so far. */
+function keep(stream: Readable, keptBytes: number): () => Buffer {
   const chunks: Buffer[] = [];
   let bytes = 0;
   stream.on('data', (chunk: Buffer) => {
     if (bytes < keptBytes) chunks.push(chunk);
     bytes += chunk.length;
   });
-  return () => decodeOutput(Buffer.concat(chunks));
+  return () => Buffer.concat(chunks);
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -86,6 +86,22 @@ test.runIf(process.platform === 'win32')(
     const file_path = script('tell.py', 'console.log("Übersicht 你好", process.argv[2])');
     expect(await call('run_script', { file_path, args: '"a & b"' })).toBe('[stdout]\nÜbersicht 你好 a & b\n');
     vi.unstubAllEnvs();
+  },
+);
+
+test.runIf(process.platform === 'win32')(
+  'names arrive as they are, whoever prints them, and old command files still find theirs',
+  async () => {
+    const name = 'Meine Übersicht';
+    mkdirSync(join(folder, name));
+    writeFileSync(join(folder, name, 'a.txt'), 'found');
+    expect(await call('shell_command', { command: `cd /d "${folder}" && dir` })).toContain(name);
+    expect(await call('shell_command', { command: `echo ${name}` })).toBe(`[stdout]\n${name}\r\n`);
+    const old = join(folder, 'old.cmd');
+    writeFileSync(old, '@type "%~dp0Meine \x9abersicht\\a.txt"', 'latin1');
+    expect(await call('shell_command', { command: `"${old}"` })).toBe('[stdout]\nfound');
+    const windows = script('windows.js', 'process.stdout.write(Buffer.from("Käse für José", "latin1"))');
+    expect(await call('shell_command', { command: `node "${windows}"` })).toBe('[stdout]\nKäse für José');
   },
 );
 
