@@ -91,23 +91,11 @@ export function forgetMove(rowId: string, taskId: string): void {
   queryRun('UPDATE map_row_claims SET moved_by = NULL WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
 }
 
-const STATE_TABLES = ['map_row_claims', 'map_rows_left'];
-
-/** What agents have taken, or left undone, in a state that is gone. */
-export function forgetStates(fieldId: string, states: string[]): void {
-  for (const table of STATE_TABLES) {
-    queryRun(`DELETE FROM ${table} WHERE field_id = ? AND state IN (SELECT value FROM json_each(?))`, [
-      fieldId,
-      JSON.stringify(states),
-    ]);
-  }
-}
-
-/** The same in states that get other names. */
+/** Rows that agents have taken, or left undone, are in the same state when that gets another name. */
 export function renameClaimed(fieldId: string, names: Record<string, string>): void {
   const newNames = JSON.stringify(names);
   // States may change places. None begins with a line break.
-  for (const table of STATE_TABLES) {
+  for (const table of ['map_row_claims', 'map_rows_left']) {
     queryRun(
       `UPDATE OR REPLACE ${table} SET state = char(10) || (SELECT value FROM json_each(?) WHERE key = state)
         WHERE field_id = ? AND state IN (SELECT key FROM json_each(?))`,

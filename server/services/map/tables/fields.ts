@@ -1,6 +1,7 @@
 import { runTransaction } from '../../../models/db.ts';
 import { countFilled } from '../../../models/mapTables/counts.ts';
 import * as fields from '../../../models/mapTables/fields.ts';
+import { removeStates } from '../../../models/mapTables/rows.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { TableField } from '../../../shared/records/tables.ts';
@@ -9,7 +10,7 @@ import { FIELD_TYPES } from '../../../shared/rules/tables/fieldValues.ts';
 import { findOptionFault, normalizeOptions } from '../../../shared/rules/tables/selectOptions.ts';
 import { gone } from '../gone.ts';
 import { announceStructure } from './changes.ts';
-import { removeStates, renameStates } from './renameStates.ts';
+import { renameStates } from './renameStates.ts';
 import { requireTable } from './rows.ts';
 
 type Given = Record<string, unknown>;
@@ -98,7 +99,7 @@ export function changeField(field: TableField, changes: Given, keepsLostStates =
     const isKept = (state: string) =>
       Object.hasOwn(names, state) || (isState(state) && !Object.values(names).includes(state));
     const lost = (field.options ?? []).map(({ value }) => value).filter(state => !isKept(state));
-    removeStates(field, lost);
+    if (lost.length > 0) removeStates(field.id, lost);
   }
   renameStates(field, fields.listFields(field.table_id), names as Record<string, string>);
 }

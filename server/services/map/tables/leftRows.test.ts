@@ -66,7 +66,7 @@ function openDesk(name: string) {
     const options = states.map(state => (typeof state === 'string' ? (names[state] ?? state) : state));
     map.updateField(fieldId, { options, renamedOptions: names });
   };
-  return { add, work, rename, hookId: hook.id };
+  return { add, work, rename, tableId, fieldId, hookId: hook.id };
 }
 
 test('an agent is woken again for rows that it has left, as long as it gets on with them', async () => {
@@ -89,6 +89,23 @@ test('a state may get another name while an agent works on its rows', async () =
   await add(3);
   const meanwhile = () => rename({ new: 'fresh' });
   expect([await work(1, { meanwhile }), woken.length]).toEqual([3, 2]);
+});
+
+test('what the user decides about a row whose state was deleted holds against the agent at work', async () => {
+  const { add, work, tableId, fieldId } = openDesk('Archive');
+  await add();
+  const meanwhile = async () => {
+    const field = { id: fieldId, name: 'State', options: ['translated', 'paid'] };
+    map.updateTableSchema(tableId, { name: 'Topics', fields: [field] });
+    const [row] = map.listRows(tableId);
+    expect(row!.values).toEqual({});
+    const turn = { taskId: woken.at(-1)!, actor: 'agent:a' };
+    const isOvertaken = () => map.isOvertaken(row!.id, { [fieldId]: 'translated' }, turn);
+    expect(isOvertaken()).toBe(false);
+    await map.updateRow(row!.id, { [fieldId]: 'paid' });
+    expect(isOvertaken()).toBe(true);
+  };
+  await work(0, { meanwhile });
 });
 
 test('the agent on duty is woken for rows that a helper has left, and for none that are done', async () => {

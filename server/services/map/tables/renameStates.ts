@@ -1,6 +1,6 @@
 import { listHooks } from '../../../models/hooks.ts';
 import { getContract, storeContract } from '../../../models/map/nodes.ts';
-import { forgetStates, renameClaimed } from '../../../models/mapTables/claims.ts';
+import { renameClaimed } from '../../../models/mapTables/claims.ts';
 import { tableRefs } from '../../../models/mapTables/references.ts';
 import * as rows from '../../../models/mapTables/rows.ts';
 import type { EventConfig } from '../../../shared/records/hooks.ts';
@@ -9,13 +9,6 @@ import { isStateOf } from '../../../shared/rules/tables/tableStates.ts';
 import { wiringOf } from '../../../shared/rules/triggers.ts';
 import { changeTrigger, pauseTrigger } from '../../hooks/index.ts';
 import { unwireHandOff } from '../wiring/index.ts';
-
-/** Leaves the rows in states that are gone without one. To be called in a transaction, before others get their names. */
-export function removeStates({ id }: TableField, states: string[]): void {
-  if (states.length === 0) return;
-  rows.removeStates(id, states);
-  forgetStates(id, states);
-}
 
 /**
  * Gives states of a field other names wherever they stand: in the rows, in what agents have taken of them, in what nodes have
