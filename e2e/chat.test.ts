@@ -258,8 +258,9 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
       .first()
       .click();
   const quote = async (text: string) => {
-    await find(page, text).hover();
-    await page.getByRole('button', { name: 'More actions' }).last().click();
+    const message = page.locator('article', { hasText: text }).first();
+    await message.hover();
+    await message.getByRole('button', { name: 'More actions' }).click();
     await page.getByRole('menuitem', { name: 'Quote' }).click();
   };
   const sent: { content: string; preempt: boolean }[] = [];
@@ -344,6 +345,19 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   expect(sent[5]!.content).toMatch(/^Look \[/);
   await expect.poll(() => box.inputValue()).toBe('你好');
 
+  // What is added for another quote is a message of its own, which follows.
+  await quote('The tents are green.');
+  await putFile(page, 'drop', 'pole.txt', 'text/plain', btoa('p'));
+  await say(page, 'Really?');
+  await quote('Hello.');
+  await page.keyboard.type(' Who is there?');
+  await page.keyboard.press('Enter');
+  await arrive();
+  await expect.poll(() => sent.length).toBe(8);
+  expect(sent[6]!.content).toMatch(/> The tents are green\.\n\nReally\? \[/);
+  expect(sent[7]!.content).toMatch(/> Hello\.\n\nWho is there\?$/);
+  await expect.poll(() => box.inputValue()).toBe('');
+
   await page.route('**/api/upload', async route => {
     await hasTime.promise;
     await route.fulfill({ status: 507, json: { error: 'Full' } });
@@ -355,7 +369,7 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   await page.getByText('Full').waitFor();
   expect(await box.inputValue()).toBe('What now?');
   await page.locator('.composer .quote').waitFor();
-  expect(sent).toHaveLength(6);
+  expect(sent).toHaveLength(8);
 });
 
 test('what is sent in one window is no longer written in another, unless it was changed there', async () => {

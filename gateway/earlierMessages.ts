@@ -50,6 +50,24 @@ export function inStrictOrder(messages: WireMessage[]): WireMessage[] {
   return /user|tool/.test(ordered.at(-1)?.role ?? '') ? ordered : [...ordered, GO_ON];
 }
 
+/** Calls that were made together, one after the other, each with its result. */
+export function withSingleCalls(messages: WireMessage[]): WireMessage[] {
+  let calling: WireMessage | undefined;
+  return messages.flatMap(message => {
+    if (message.tool_calls?.length) {
+      calling = message;
+      return [];
+    }
+    if (message.role !== 'tool' || !calling) return [message];
+    const asked = {
+      ...calling,
+      tool_calls: calling.tool_calls?.filter(({ id }) => id === message.tool_call_id),
+    };
+    calling = { ...calling, content: null };
+    return [asked, message];
+  });
+}
+
 const GO_ON: WireMessage = { role: 'user', content: 'Go on.' };
 
 const isAnswer = ({ content, tool_calls: calls }: WireMessage): boolean =>

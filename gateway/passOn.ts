@@ -54,7 +54,7 @@ async function ask(
     for (const parameter of without) refused.add(parameter);
   };
   const askAgain = (failure: Failure) => {
-    const parameter = refusedBy(sent, failure);
+    const parameter = refusedBy(sent, failure, without);
     if (!parameter || without.has(parameter)) return null;
     return ask(model, request, signal, new Set([...without, parameter]));
   };

@@ -1,5 +1,5 @@
 import type { WireMessage } from '../server/runtime/llm/types.ts';
-import { hasReasoning, inStrictOrder, withoutReasoning } from './earlierMessages.ts';
+import { hasReasoning, inStrictOrder, withoutReasoning, withSingleCalls } from './earlierMessages.ts';
 
 export type RequestBody = Record<string, unknown>;
 
@@ -30,7 +30,10 @@ const REASONS =
 /** The form that some want the messages in: see `inStrictOrder`. */
 const MESSAGE_ORDER = 'message_order';
 
-/** How they ask for it. */
+/** Some also take two results in a row for two questions: see `withSingleCalls`. */
+const SEVERAL_CALLS = 'several_calls';
+
+/** How they ask for both. */
 const ORDER = new RegExp(
   [
     /unexpected role\b.{0,40}\bafter role|expected last role|message_order/,
@@ -73,15 +76,26 @@ export interface Failure {
   text: string;
 }
 
-/** The same for any failure. Servers on the user's own computer refuse the form of the messages with any status. */
-export function refusedBy(body: RequestBody, { status, text }: Failure): string | null {
-  if (ORDER.test(text)) return MESSAGE_ORDER;
+/**
+ * The same for any failure of a request that came `without` something already. Servers on the user's own computer refuse
+ * the form of the messages with any status.
+ */
+export function refusedBy(
+  body: RequestBody,
+  { status, text }: Failure,
+  without: ReadonlySet<string>,
+): string | null {
+  if (ORDER.test(text)) {
+    if (!without.has(MESSAGE_ORDER)) return MESSAGE_ORDER;
+    return messagesOf(body).some(({ tool_calls: calls = [] }) => calls.length > 1) ? SEVERAL_CALLS : null;
+  }
   return [400, 422].includes(status) ? refusedParameter(body, text) : null;
 }
 
 export function withoutParameter(body: RequestBody, name: string): RequestBody {
   if (name === 'reasoning_content') return { ...body, messages: withoutReasoning(messagesOf(body)) };
   if (name === MESSAGE_ORDER) return { ...body, messages: inStrictOrder(messagesOf(body)) };
+  if (name === SEVERAL_CALLS) return { ...body, messages: withSingleCalls(messagesOf(body)) };
   const { [name]: value, ...rest } = body;
   // Newer models know the limit by another name, and refuse that in turn if they don't.
   return name === 'max_tokens' && value !== undefined ? { ...rest, max_completion_tokens: value } : rest;

@@ -1,11 +1,19 @@
 import { expect, test } from 'vitest';
 import { startBackend } from '../testing/backend.ts';
 import { answerReview, say, withModel } from '../testing/chat.ts';
-import { type ModelAnswer, type ModelRequest, startModelServer } from '../testing/modelServer.ts';
+import {
+  type ModelAnswer,
+  type ModelRequest,
+  type ModelStep,
+  startModelServer,
+} from '../testing/modelServer.ts';
 import { strictVendors } from '../testing/strictVendors.ts';
 
 const thinking: ModelAnswer = [{ reasoning: 'Let me think.' }, { wait: 30_000 }];
 const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
+const look = (what: string): ModelStep => ({
+  toolCall: { name: 'shell_command', arguments: { command: `echo ${what}` } },
+});
 const scout = { name: 'Sub', role: 'scout', goal: 'look', task_description: 'Look around', background: true };
 const story = 'Once upon a time. '.repeat(200);
 
@@ -18,6 +26,7 @@ const TALK: [string, ModelAnswer[], ('stops' | 'goes on')?][] = [
   ['Say a blank', [' \n']],
   ['Fail', [{ status: 400, body: { error: { message: 'Refused by a filter' } } }]],
   ['Look', [call('shell_command', { command: 'echo seen' }), 'I have looked.']],
+  ['Look twice', [[look('one'), look('two')], 'I have looked twice.']],
   ['Look on', [call('shell_command', { command: 'sleep 30' })], 'goes on'],
   ['Send somebody', [call('spawn_agent', scout), 'Wait.', 'There is a door.']],
   ...[1, 2, 3, 4, 5, 6].map((n): [string, ModelAnswer[]] => [`Tell story ${n}`, [story]]),
@@ -33,7 +42,7 @@ test.each<[keyof typeof strictVendors, number]>([
   ['kimi', 0],
   ['qwenTemplate', 0],
   ['mistralTemplate', 1],
-  ['gemmaTemplate', 1],
+  ['gemmaTemplate', 2],
 ])('%s hears a whole talk with summaries, stops, sub-agents and a crew', async (name, refusalCount) => {
   const { protocol, refuse } = strictVendors[name];
   await using model = await startModelServer(protocol);

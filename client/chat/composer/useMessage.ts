@@ -33,9 +33,16 @@ export function useMessage({ session: current, quote, mode, focus }: Composing) 
 
   async function send(): Promise<void> {
     const session = current();
-    const { files, uploads } = session;
+    const { files, uploads, finished: waiting } = session;
+    const entered = chat.getSessionInputText(session.id);
+    if (!entered.trim() && files.length === 0 && uploads.length === 0) return;
+    // What was added for another quote is a message of its own.
+    if (waiting && quote.value && entered.slice(waiting.text.length).trim()) {
+      waiting.followedAt = entered;
+      return;
+    }
     const preempt = session.type === 'p2p' ? mode.value === 'preempt' : undefined;
-    const finished = { text: chat.getSessionInputText(session.id) };
+    const finished: NonNullable<ChatSession['finished']> = { text: entered };
     session.finished = finished;
     session.quote = shownQuote.value;
     quote.value = null;
@@ -62,6 +69,8 @@ export function useMessage({ session: current, quote, mode, focus }: Composing) 
     const quoted = session.quote;
     session.quote = null;
     await take({ session, text, next, quote: quoted, files: ownFiles, preempt });
+    const isFollowed = finished.followedAt === written && chat.getSessionInputText(session.id) === next;
+    if (isFollowed && session === current()) await send();
   }
 
   let editedFrom = 0;
