@@ -122,6 +122,8 @@ test('a job that the agent works on is only stopped on purpose', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model));
   const { page, backend } = workbench;
+  // A page that loads once there are notices opens them.
+  await page.getByRole('textbox', { name: 'Type a message' }).waitFor();
   model.answerAlways([{ text: 'Dear all' }, { wait: 20_000 }]);
   const job = await addJob(backend, [{ title: 'Write' }], { title: 'Letter' });
   await backend.json('/api/workflow/start', { body: { jobId: job.id } });
