@@ -177,6 +177,43 @@ test('nothing that the user has typed is lost on the way to something else', asy
   await tile(page, 'PD-001').waitFor();
 });
 
+test.each(['Form Editor', 'Markdown'])(
+  'what is typed stays when others delete the card or replace it: %s',
+  async mode => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    for (const id of ['PD-001', 'PD-002']) await addCard(backend, id);
+    await openCard(page, 'PD-001');
+    await press(page, 'Edit');
+    if (mode === 'Markdown') await press(page, mode);
+    const text = field(page, mode === 'Markdown' ? mode : 'Description');
+    await text.press('ControlOrMeta+End');
+    await page.keyboard.type('All of ');
+    const remove = () => backend.request('/api/plandecks/PD-001', { method: 'DELETE' });
+    await remove();
+    await page.getByText('Plandeck deleted').waitFor();
+    await page.keyboard.type('it');
+    expect(await text.inputValue()).toMatch(/All of it$/);
+    await press(page, 'Save');
+    await page.getByText('Save failed: This Plandeck was deleted').waitFor();
+
+    await addCard(backend, 'PD-001', { name: 'Another', tags: ['new'] });
+    await page.getByText('This Plandeck was replaced').waitFor();
+    expect(await text.inputValue()).toMatch(/All of it$/);
+    await press(page, 'Save');
+    await page.getByText('Plandeck saved').waitFor();
+    expect(await readCard(backend, 'PD-001')).toMatchObject({ name: 'Another', tags: ['new'] });
+    expect((await backend.json('/api/plandecks/PD-001/md')).markdown).toContain('All of it');
+
+    await press(page, 'Edit');
+    await field(page, 'Description').fill('Typed');
+    await remove();
+    await tile(page, 'Another').waitFor({ state: 'detached' });
+    await press(page, 'Cancel');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  },
+);
+
 test('cards travel as Markdown files', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

@@ -9,12 +9,17 @@ import { useToast } from '../../shared/toast.ts';
 
 export type OpenCard = ReturnType<typeof useOpenCard>;
 
-/** The card in the drawer, as it is now: others may change it while the user looks at it. */
-export function useOpenCard() {
+/**
+ * The card in the drawer, as it is now: others may change it while the user looks at it. Where the user has written in
+ * it, it stays open whatever becomes of it.
+ */
+export function useOpenCard(isWritten: () => boolean) {
   const { toast } = useToast();
   const id = ref<string | null>(null);
   /** Null until it is read. */
   const card = shallowRef<Plandeck | null>(null);
+  /** Whether others have deleted it since. */
+  const isGone = ref(false);
   /** Counts the cards that have come and gone, also those that another one replaced under the same id. */
   const turn = ref(0);
 
@@ -24,13 +29,16 @@ export function useOpenCard() {
       return { wanted, card: wanted ? await api.getPlandeck(wanted) : null };
     },
     answer => {
-      if (answer.wanted === id.value) card.value = answer.card;
+      if (answer.wanted !== id.value) return;
+      card.value = answer.card;
+      isGone.value = false;
     },
   );
 
   async function open(wanted: string): Promise<void> {
     if (wanted !== id.value) card.value = null;
     id.value = wanted;
+    isGone.value = false;
     turn.value++;
     try {
       await read();
@@ -43,13 +51,21 @@ export function useOpenCard() {
   function close(): void {
     id.value = null;
     card.value = null;
+    isGone.value = false;
     turn.value++;
+  }
+
+  function lose(): void {
+    if (isGone.value) return;
+    if (isWritten()) isGone.value = true;
+    else close();
+    toast.success(t('plandeck.toast.deleteSuccess'));
   }
 
   /** Unless the card is gone, a failed read changes nothing. */
   async function refresh(): Promise<void> {
     await read().catch(error => {
-      if (isMissing(error)) close();
+      if (isMissing(error)) lose();
     });
   }
 
@@ -64,16 +80,15 @@ export function useOpenCard() {
         plandeck_created: ifOpen(async () => {
           const before = JSON.stringify(card.value);
           await refresh();
-          if (JSON.stringify(card.value) !== before) turn.value++;
+          if (JSON.stringify(card.value) === before) return;
+          if (isWritten()) toast.info(t('plandeck.toast.replaced'));
+          else turn.value++;
         }),
-        plandeck_deleted: ifOpen(() => {
-          close();
-          toast.success(t('plandeck.toast.deleteSuccess'));
-        }),
+        plandeck_deleted: ifOpen(lose),
       },
       { onReconnected: refresh },
     );
   });
 
-  return reactive({ id, card, turn, open, close, refresh });
+  return reactive({ id, card, isGone, turn, open, close, refresh });
 }

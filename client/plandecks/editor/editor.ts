@@ -54,6 +54,7 @@ export function useCardEditor(open: OpenCard) {
 
   function end(): void {
     edit.value = null;
+    if (open.isGone) open.close();
   }
   watch(() => open.turn, end);
 
@@ -62,11 +63,14 @@ export function useCardEditor(open: OpenCard) {
     const saved = edit.value;
     if (!saved) return true;
     const draft = JSON.stringify(saved.draft);
-    try {
-      await write(open.card!, saved);
-      await open.refresh();
-    } catch (error) {
-      toast.error(t('plandeck.toast.saveFailed', { message: (error as Error).message }));
+    const failure = await write(open.card!, saved).then(
+      () => '',
+      (error: Error) => error.message,
+    );
+    await open.refresh();
+    const message = open.isGone ? t('plandeck.toast.gone') : failure;
+    if (message) {
+      toast.error(t('plandeck.toast.saveFailed', { message }));
       return false;
     }
     // The user may have typed on meanwhile.

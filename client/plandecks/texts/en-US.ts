@@ -144,6 +144,8 @@ Sums up the sales of last week.
       deleteFailed: 'Delete failed: {message}',
       saveOrderFailed: 'Failed to save category order',
       deleteSuccess: 'Plandeck deleted',
+      gone: 'This Plandeck was deleted',
+      replaced: 'This Plandeck was replaced',
       nameRequired: 'Please enter the Plandeck name',
       agentRequired: 'Please bind an Agent to the Plandeck',
       agentInvalid: 'The bound Agent does not exist. Please select again',

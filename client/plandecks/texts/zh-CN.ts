@@ -144,6 +144,8 @@ tags: 示例, 周报
       deleteFailed: '删除失败：{message}',
       saveOrderFailed: '保存分组顺序失败',
       deleteSuccess: 'Plandeck 已删除',
+      gone: '这个 Plandeck 已被删除',
+      replaced: '这个 Plandeck 已被替换',
       nameRequired: '请填写 Plandeck 名称',
       agentRequired: '请为 Plandeck 绑定一个 Agent',
       agentInvalid: '绑定的 Agent 不存在，请重新选择',
