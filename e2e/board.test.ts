@@ -332,6 +332,42 @@ test('an edit takes only its own changes along, and asks before it is left', asy
   ]);
 });
 
+test('a job is saved whole or not at all when others have deleted steps of it', async () => {
+  await using workbench = await openWorkbench(withModel(await startModelServer()));
+  const { page, backend } = workbench;
+  const titles = ['One', 'Two', 'Three', 'Four'];
+  const { id, stepIds } = await addJob(
+    backend,
+    titles.map(title => ({ title, agent: 'agent-001' })),
+  );
+  const stored = async () => (await stepsOf(backend, id)).map(({ title }: { title: string }) => title);
+  await openBoard(page);
+  await press(page, 'Report');
+  await press(page, 'Edit');
+  await part(page, 1).getByLabel('Title').fill('First');
+  await part(page, 3).getByLabel('Title').fill('Third');
+  await press(page, '+ Add Task');
+  await part(page, 5).getByLabel('Title').fill('Fifth');
+  await part(page, 5).getByRole('combobox').selectOption({ index: 1 });
+  for (const step of stepIds.slice(1, 3))
+    await backend.request(`/api/job-steps/${step}`, { method: 'DELETE' });
+  await press(page, 'Save');
+  await page.getByText('Step "Third" was deleted elsewhere. Remove it here to save the rest').waitFor();
+  expect(await stored()).toEqual(['One', 'Four']);
+
+  await part(page, 3).getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('switch').press('Space');
+  await page.getByLabel('Run times').last().fill('');
+  await press(page, 'Save');
+  await page.getByText('Please set a run time').waitFor();
+  expect(await stored()).toEqual(['One', 'Four']);
+  await page.getByLabel('Run times').last().fill('10:00');
+  await press(page, 'Save');
+  await page.getByLabel('Job name').waitFor({ state: 'detached' });
+  expect(await stored()).toEqual(['First', 'Four', 'Fifth']);
+});
+
 test('the board shows what the chat asks for, and lets go of what others delete', async () => {
   await using model = await startModelServer();
   model.answerAlways(request => finish(request));

@@ -4,7 +4,7 @@ import type { StepType } from '../../../server/shared/records/jobs.ts';
 import { loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
 import { formerNames } from '../../shared/names/agents.ts';
 import { faultOf } from './check.ts';
-import { newJobDraft, newStepDraft, type StepDraft } from './draft.ts';
+import { type JobDraft, newJobDraft, newStepDraft, type StepDraft } from './draft.ts';
 
 beforeAll(async () => {
   await loadLaterTexts();
@@ -22,6 +22,16 @@ const step = (kind: StepType, key: string, fields: Partial<StepDraft> = {}): Ste
 });
 const [first, last] = [step('task', 'one'), step('task', 'three')];
 const review = (fields: Partial<StepDraft>) => [first, step('review', 'two', fields), last];
+
+test.each<[string, Partial<JobDraft>, string]>([
+  ['no time', { scheduleTimes: [''] }, 'Please set a run time'],
+  ['no day', { scheduleType: 'weekly', scheduleDays: [] }, 'Please choose at least one day of the week'],
+  ['no day that counts', { scheduleDays: [] }, ''],
+])('a schedule with %s', (_, schedule, fault) => {
+  const draft = { ...newJobDraft(), title: 'Job', steps: [first!], ...schedule };
+  expect(faultOf({ ...draft, isScheduled: true }, [])).toBe(fault);
+  expect(faultOf(draft, [])).toBe('');
+});
 
 test.each<[string, string, StepDraft[], string]>([
   ['a blank name', ' ', [], 'Please enter a job name'],

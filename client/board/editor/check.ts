@@ -4,8 +4,11 @@ import { wasDeleted } from '../../shared/names/agents.ts';
 import type { JobDraft, StepDraft } from './draft.ts';
 
 /** What keeps a job from being saved, in the user's words; empty when nothing does. */
-export function faultOf({ title, steps }: JobDraft, agents: ChatAgent[]): string {
+export function faultOf(draft: JobDraft, agents: ChatAgent[]): string {
+  const { title, steps } = draft;
   if (!title.trim()) return t('board.toast.needJobName');
+  const unscheduled = faultOfSchedule(draft);
+  if (unscheduled) return unscheduled;
   if (steps.length === 0) return t('board.toast.needOneStep');
   if (steps[0]!.kind === 'review') return t('board.toast.firstNotReview');
   if (steps.at(-1)!.kind === 'review') return t('board.toast.lastNotReview');
@@ -13,6 +16,13 @@ export function faultOf({ title, steps }: JobDraft, agents: ChatAgent[]): string
   if (missing.length > 0) return [t('board.toast.fixSteps'), ...missing].join('\n');
   const reviews = steps.filter(({ kind }) => kind === 'review');
   return reviews.map(review => faultOfTargets(review, steps)).find(Boolean) ?? '';
+}
+
+/** Without a time a job would never start by itself, and without a day it would on each. */
+function faultOfSchedule({ isScheduled, scheduleType, scheduleDays, scheduleTimes }: JobDraft): string {
+  if (!isScheduled) return '';
+  if (scheduleType === 'weekly' && scheduleDays.length === 0) return t('board.validate.dayRequired');
+  return scheduleTimes.some(Boolean) ? '' : t('board.validate.timeRequired');
 }
 
 function missingIn({ kind, plandeckId, title, agent }: StepDraft, n: number, agents: ChatAgent[]): string[] {

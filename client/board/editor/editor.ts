@@ -2,9 +2,8 @@ import { defineStore } from 'pinia';
 import { ref, toRaw } from 'vue';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { api, isMissing } from '../../shared/api/index.ts';
+import { api } from '../../shared/api/index.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
-import { changesOf } from '../../shared/editing/changes.ts';
 import { guardSaving } from '../../shared/editing/unsavedChanges.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { agentName } from '../../shared/names/agents.ts';
@@ -14,7 +13,8 @@ import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useOpenJob } from '../openJob.ts';
 import { faultOf } from './check.ts';
-import { draftOfJob, type JobDraft, jobFields, leadsAsStored, type StoredStep, stepFields } from './draft.ts';
+import { draftOfJob, type JobDraft, type StoredStep } from './draft.ts';
+import { saveJob } from './saveJob.ts';
 
 /** Changes the open job. */
 export const useJobEditor = defineStore('jobEditor', () => {
@@ -58,21 +58,24 @@ export const useJobEditor = defineStore('jobEditor', () => {
     return stepsBefore.map(({ id }) => id).filter(id => !kept.includes(id));
   };
 
+  const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+  const formAsStored = ({ steps }: JobDraft) =>
+    formOf(steps.flatMap(step => step.stored ?? []).toSorted((a, b) => a.stepOrder - b.stepOrder));
+
   function hasChanges(): boolean {
     if (!job || !draft.value) return false;
-    if (removedSteps().length > 0) return true;
-    const stored = draft.value.steps.flatMap(step => step.stored ?? []);
-    const steps = stored.toSorted((a, b) => a.stepOrder - b.stepOrder);
-    return JSON.stringify(formOf(steps)) !== JSON.stringify(draft.value);
+    return removedSteps().length > 0 || !isSame(formAsStored(draft.value), draft.value);
   }
 
   /** False when it could not be saved; the user has heard why. */
   async function store(): Promise<boolean> {
     if (!job || !draft.value) return true;
     const [before, written] = [job, draft.value];
-    if (!(await mayUseOutsiders(written))) return false;
     try {
-      await write(before, written, removedSteps());
+      const fault = await findLostSteps(before.id, written);
+      if (fault) toast.error(fault);
+      if (fault || !(await mayUseOutsiders(written))) return false;
+      await saveJob(before, written, removedSteps());
     } catch (error) {
       const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
       toast.error(t('board.toast.saveFailed', { msg }));
@@ -82,6 +85,26 @@ export const useJobEditor = defineStore('jobEditor', () => {
     open.showTab('info');
     await open.refresh();
     return true;
+  }
+
+  /**
+   * Steps that others have deleted since leave the form, unless the user has changed them. Answers what keeps it from
+   * being saved then.
+   */
+  async function findLostSteps(jobId: string, written: JobDraft): Promise<string> {
+    const { steps = [] } = await api.getJobSteps(jobId);
+    const lost = written.steps.filter(({ key, stored }) => stored && !steps.some(({ id }) => id === key));
+    if (lost.length === 0) return '';
+    await board.fetchJobs();
+    if (!open.job) throw new Error(t('board.toast.jobGone'));
+    const before = formAsStored(written).steps;
+    const changed = lost.filter(step => !before.some(stored => isSame(stored, step)));
+    if (changed.length > 0) {
+      const titles = changed.map(({ title }) => title || t('board.step.untitled'));
+      return titles.map(title => t('board.validate.stepDeleted', { title })).join('\n');
+    }
+    written.steps = written.steps.filter(step => !lost.includes(step));
+    return faultOf(written, board.agents);
   }
 
   /** When the crew runs the job by itself, it knows only its own agents. */
@@ -109,34 +132,3 @@ export const useJobEditor = defineStore('jobEditor', () => {
   const saving = guardSaving({ hasChanges, check, save: store, discard: close });
   return { draft, crew, edit, close, ...saving };
 });
-
-/** New steps come first, so that reviews can name them. After a failure it can be called again. */
-async function write(job: Job, draft: JobDraft, removed: string[]): Promise<void> {
-  for (const [at, step] of draft.steps.entries()) {
-    if (step.stored) continue;
-    const { transitions, ...fields } = stepFields(step, at);
-    const { id } = await api.createJobStep(job.id, fields);
-    for (const review of draft.steps) {
-      if (review.pass === step.key) review.pass = id;
-      if (review.fail === step.key) review.fail = id;
-    }
-    Object.assign(step, { key: id, stored: { id, ...fields } });
-  }
-  for (const [at, step] of draft.steps.entries()) {
-    const { transitions, ...fields } = stepFields(step, at);
-    const ways = leadsAsStored(step, draft.steps) ? {} : { transitions };
-    const changes = changesOf({ ...fields, ...ways }, step.stored!);
-    if (Object.keys(changes).length > 0) await api.updateJobStep(step.key, changes);
-  }
-  for (const id of removed) await removeStep(id);
-  await useBoardStore().updateJob(job.id, changesOf(jobFields(draft), job));
-}
-
-async function removeStep(id: string): Promise<void> {
-  try {
-    await api.deleteJobStep(id);
-  } catch (error) {
-    // Somebody else was faster.
-    if (!isMissing(error)) throw error;
-  }
-}

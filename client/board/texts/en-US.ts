@@ -209,6 +209,9 @@ export default {
       fixSteps: 'Please complete the step info:',
     },
     validate: {
+      dayRequired: 'Please choose at least one day of the week',
+      timeRequired: 'Please set a run time',
+      stepDeleted: 'Step "{title}" was deleted elsewhere. Remove it here to save the rest',
       selectPlandeck: 'Step {n} (Plandeck): please select a Plandeck',
       titleRequired: 'Step {n} ({type}): title is required',
       agentRequired: 'Step {n} ({type}): agent is required',

@@ -191,6 +191,9 @@ export default {
       fixSteps: '请完善步骤信息：',
     },
     validate: {
+      dayRequired: '请至少选择一个执行日（星期）',
+      timeRequired: '请填写执行时间',
+      stepDeleted: '步骤「{title}」已在别处被删除。移除该步骤后，其余内容即可保存',
       selectPlandeck: '步骤 {n}（Plandeck）：请选择 Plandeck',
       titleRequired: '步骤 {n}（{type}）：标题必填',
       agentRequired: '步骤 {n}（{type}）：执行 Agent 必填',
