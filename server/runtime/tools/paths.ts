@@ -32,6 +32,8 @@ export function resolveAllowed(filePath: unknown, what: 'File' | 'Directory' = '
 
 /** Who may not look into a drive or a share may still open what is in it. */
 function isThere(root: string): boolean {
+  // The long form of a share, as in `\\?\UNC\server\share`, is no root that could be asked for.
+  if (/^\\\\[?.]\\/.test(root)) return true;
   try {
     return statSync(root, { throwIfNoEntry: false }) !== undefined;
   } catch (error) {

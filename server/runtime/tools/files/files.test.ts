@@ -66,6 +66,8 @@ windowsTest('a network share that is not there is asked for once', async () => {
   expect(await call('read_file', { file_path })).toBe(`Error: File not found: ${lost}`);
   expect(await call('write_file', { file_path, content: 'a' })).toBe(`Error: File not found: ${lost}`);
   expect(await call('list_directory', { path: file_path })).toBe(`Error: Directory not found: ${lost}`);
+  const longForm = String.raw`\\?\UNC\server\share\a.txt`;
+  expect(resolveAllowed(longForm)).toBe(longForm);
 });
 
 windowsTest(
