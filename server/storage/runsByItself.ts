@@ -21,10 +21,10 @@ export const SYSTEM_DIRS = [
 
 /**
  * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
- * folder for temporary files is among the hidden ones.
+ * folder for temporary files is among the hidden ones. Shells look for programs in `bin` once it is there.
  */
 const IN_HOME =
-  /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
+  /^(\.(?!\.)|bin([\\/]|$)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
 
 /** Git runs commands that the settings of a repository name, whatever it is asked for. */
 const GIT = /[\\/]\.git([\\/]|$)/i;

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 import { parseWritten } from '../../toolWire/index.ts';
@@ -102,7 +103,9 @@ export function refusePrograms(agent: AgentPersona | null): void {
 export function refusePlaces(permissions: unknown, owner: Writer, before?: unknown): void {
   for (const [path, place] of owner.apps.placesToWrite(permissions, before)) {
     try {
-      checkRight(resolveAllowed(place), null, owner);
+      const allowed = resolveAllowed(place);
+      // There may be no such folder yet, from which a tool server would load what is put into it.
+      for (const file of [allowed, join(allowed, 'index.js')]) checkRight(file, null, owner);
     } catch (error) {
       throw new Error(`permissions_json: ${path}: ${(error as Error).message}`, { cause: error });
     }

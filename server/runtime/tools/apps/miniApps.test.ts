@@ -10,6 +10,7 @@ import { getJob, updateJob } from '../../../models/job.ts';
 import { programs } from '../../../services/apps/index.ts';
 import { extractZip } from '../../../shared/archives/index.ts';
 import { writeAgentMd } from '../../../storage/personas/index.ts';
+import { saveRuntime } from '../../../storage/settings/index.ts';
 
 vi.hoisted(() => {
   process.env.VANTREL_APP_PLATFORM = 'darwin-arm64';
@@ -274,7 +275,12 @@ test('an agent asks for an app to write only where it may write itself', async (
   const careful = agentTools({ allowScriptExecution: 'disabled' });
   const asking = (path: string) => JSON.stringify({ fs: [{ path, access: 'read-write' }] });
   const { id } = await ask('create_vnxapp', { title: 'Notes', steps_json: STEPS });
-  for (const path of ['~/.bashrc', '~/.config/autostart', `${homedir()}/Notes/../.profile`, '/etc']) {
+  write('tools/package.json', '{}');
+  const tools = join(workspace, 'tools');
+  const server = { id: 'm1', name: 'Tools', transport: 'stdio', command: 'npm', args: ['start'], cwd: tools };
+  saveRuntime({ mcpServers: [server] });
+  const places = ['~/.bashrc', '~/.config/autostart', `${homedir()}/Notes/../.profile`, '/etc'];
+  for (const path of [...places, join(tools, 'not-there-yet')]) {
     const permissions_json = asking(path);
     const refusal = path === '/etc' ? 'system path' : 'you may not run scripts';
     const made = await careful.call('create_vnxapp', { title: 'X', steps_json: STEPS, permissions_json });
@@ -282,6 +288,7 @@ test('an agent asks for an app to write only where it may write itself', async (
     expect(await careful.call('update_vnxapp', { app_id: id, permissions_json })).toContain(refusal);
   }
   expect(getJob(id)!.appMeta!.permissions?.fs).toBeUndefined();
+  saveRuntime({ mcpServers: [] });
 
   // What it has been allowed before stays, also when it is sent again.
   const permissions_json = asking('~/.notes');

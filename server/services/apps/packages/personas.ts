@@ -22,8 +22,9 @@ function withLinesOf(persona: string, known: string, isMeant: (line: string) => 
   const [head = ''] = known.replaceAll('\r\n', '\n').split('\n---');
   const own = head.split('\n').filter(isMeant);
   const lines = persona.replaceAll('\r\n', '\n').split('\n');
-  const end = lines.indexOf('---', 1);
-  if (end < 0) return persona;
+  const end = /^\uFEFF?---$/.test(lines[0]!) ? lines.indexOf('---', 1) : -1;
+  // Without a head, nothing would be said about the agent, and it could do everything.
+  if (end < 0) return own.length > 0 ? ['---', ...own, '---', persona].join('\n') : persona;
   return [...lines.slice(0, end).filter(line => !isMeant(line)), ...own, ...lines.slice(end)].join('\n');
 }
 

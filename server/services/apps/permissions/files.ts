@@ -29,7 +29,9 @@ export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needW
   const place = findOpenPlace(job, path, needWrite);
   // Programs run with the rights of the user, and the page of an app has those that the user has given it.
   if (needWrite && leadsToPrograms(place.file)) throw denied('programs', { path });
-  if (needWrite && isUnmeant(place)) throw denied('unmeant', { path });
+  if (needWrite && !leadsInto(place.file, workspaceDir(job.id)) && isUnmeant(place)) {
+    throw denied('unmeant', { path });
+  }
   return place;
 }
 

@@ -132,8 +132,10 @@ test('a folder that holds the home lets no page write what starts by itself', ()
     return outcome(() => checkFs(app({ fs }, { fs }), path, true)) !== 'PERMISSION_DENIED';
   };
   expect(
-    ['~/.profile', '~/Notes/.git/hooks/pre-commit', '~/Notes/a.txt'].map(path => writes('~', path)),
-  ).toEqual([false, false, true]);
+    ['~/.profile', '~/Notes/.git/hooks/pre-commit', '~/bin/ls', '~/Notes/a.txt'].map(path =>
+      writes('~', path),
+    ),
+  ).toEqual([false, false, false, true]);
   expect(writes('~/.notes', '~/.notes/a.txt')).toBe(true);
 });
 
@@ -188,6 +190,9 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
   for (const path of [join(tools, 'notes.txt'), join(outside, 'site/node_modules/a.js')])
     expect(writes(outside, path)).toBe(true);
   expect(writes(tools, join(tools, 'shop/orders.py'))).toBe(true);
+  const wide = { fs: [{ path: '/', access: 'read-write' }] };
+  const own = app(wide, wide);
+  expect(() => checkFs(own, join(DATA_DIR, 'app-data', own.id, 'a.txt'), true)).not.toThrow();
   expect(writes(join(DATA_DIR, 'shared'), join(DATA_DIR, 'shared/a.txt'))).toBe(true);
 });
 
