@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { t } from '../../../i18n/index.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import { Lines } from '../../../shared/lines.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { accountRow } from '../accounts/accountRow.ts';
@@ -169,7 +170,17 @@ export class Outbox implements OutboxService {
     }
   }
 
-  #accept(item: OutboxRow, attemptId: string, { refused, serverMessageId }: Delivery): void {
+  /** The server has the message, also when the disk has no room to write that down yet. */
+  #accept(item: OutboxRow, attemptId: string, delivery: Delivery): void {
+    let isLate = false;
+    keepTrying(() => {
+      this.#storeAccepted(item, attemptId, delivery);
+      if (isLate) this.storeSent(item.id).catch(() => {});
+    });
+    isLate = true;
+  }
+
+  #storeAccepted(item: OutboxRow, attemptId: string, { refused, serverMessageId }: Delivery): void {
     const { store } = this.#mail;
     store.transaction(() => {
       const sent = changeItem(store, item, {
@@ -193,17 +204,15 @@ export class Outbox implements OutboxService {
     const { store } = this.#mail;
     const status = isUncertain(error, hasTextLeft) ? 'uncertain' : 'failed';
     const reason = publicSmtpError(error, hasTextLeft);
-    try {
+    // What stays marked as being sent counts as uncertain after the next start.
+    keepTrying(() =>
       store.transaction(() => {
         announce(changeItem(store, item, { status, error: reason }));
         endAttempt(store, attemptId, status, reason);
         // Nobody is there any more to hear of it.
         if (this.#end.signal.aborted) store.update('mail_outbox', item.id, { is_cut_off: 1 });
-      });
-    } catch (fault) {
-      // What stays marked as being sent counts as uncertain after the next start.
-      console.error('[Mail] The end of a send could not be stored:', fault);
-    }
+      }),
+    );
     const details = { outboxStatus: status };
     return status === 'uncertain'
       ? new Refusal(409, t('mail.outbox.uncertain'), { details })

@@ -3,6 +3,7 @@ import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
 import { PATIENCE } from '../../../../testing/patience.ts';
 import { type SmtpMishap, startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
 import { initDb, queryAll } from '../../../models/db.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { OutboxRow } from '../database/rows.ts';
 import { Outbox } from './index.ts';
@@ -165,6 +166,17 @@ test('tells what the server refused, and nothing else', async () => {
   await expect(outbox.send(refused.id)).rejects.toThrow('refuses the user name or the password');
   await expect(outbox.testAccount('mail-1')).rejects.toMatchObject({ responseCode: 535 });
   await expect(enqueue({ to: [], cc: [], bcc: [] })).rejects.toThrow('at least one recipient');
+});
+
+test('what became of a mail is stored as soon as the disk has room for it', async () => {
+  const { id } = await enqueue();
+  base.store.run(`CREATE TRIGGER full BEFORE UPDATE ON mail_outbox WHEN new.status = 'sent'
+    BEGIN SELECT raise(ABORT, 'disk is full'); END`);
+  expect(await outbox.send(id)).toMatchObject({ status: 'sending' });
+  base.store.run('DROP TRIGGER full');
+  keepTrying(() => {});
+  expect([outbox.get(id).status, drafts(), attempts()]).toEqual(['sent', 0, [[1, 'accepted']]]);
+  await vi.waitFor(() => expect(outbox.get(id).sent_append_status).toBe('stored'), PATIENCE);
 });
 
 test('a copy that can’t be stored sends nothing again', async () => {
