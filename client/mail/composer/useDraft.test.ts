@@ -292,7 +292,7 @@ test.each(['left', 'was refused', 'is closed first'])(
     expect([id, text]).toEqual([end === 'left' ? undefined : 'draft-9', '500']);
     expect(attachments).toEqual(end === 'left' ? [newFile] : [sentFile, newFile]);
     expect([draft.value.text, isDirty.value]).toEqual(['500', false]);
-    expect(error.value).toBe(end === 'left' ? 'mail.draftGone' : '');
+    expect(error.value).toBe(end === 'left' ? 'mail.draftGone mail.draftLostFiles' : '');
   },
 );
 

@@ -1,6 +1,6 @@
 import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
-import type { MailDraft } from '../../../server/shared/records/mail.ts';
+import type { DraftAttachment, MailDraft } from '../../../server/shared/records/mail.ts';
 import { draftIdOf } from '../../../server/shared/rules/draftId.ts';
 import { api, isMissing, isRefusedWith, RequestError } from '../../shared/api/index.ts';
 import { whenComposed } from '../../shared/composing.ts';
@@ -121,18 +121,23 @@ export function useDraft(
 
   /** Ends what the user was about to do: an agent may have sent the draft, and twice would be once too often. */
   async function keepAsNew(written: ComposedDraft, before: number): Promise<never> {
-    await beginAnew(written, before);
-    const gone = new Error(t('mail.draftGone'));
+    const lost = await beginAnew(written, before);
+    const names = lost.map(({ filename }) => filename).join(', ');
+    const words = names ? [t('mail.draftGone'), t('mail.draftLostFiles', { names })] : [t('mail.draftGone')];
+    const gone = new Error(words.join(' '));
     // The line in the composer goes away with the next word that is typed.
     showFailure(gone);
     throw gone;
   }
 
-  async function beginAnew(written: ComposedDraft, before: number): Promise<void> {
+  /** Answers which files went with the old draft. */
+  async function beginAnew(written: ComposedDraft, before: number): Promise<DraftAttachment[]> {
     const answer = await storeAnew(written, known.attachments);
     const { mode, messageId, threadId, attachments } = answer.draft;
     draft.value = { ...draft.value, mode, messageId, threadId, attachments };
     take(answer, before);
+    const kept = new Set(attachments.map(({ uploadId }) => uploadId));
+    return written.attachments.filter(({ uploadId }) => uploadId && !kept.has(uploadId));
   }
 
   /** For who closes a draft that is on its way: what they have written in it since becomes one of its own. */

@@ -162,6 +162,7 @@ export default {
       'It isn’t known yet whether this message has left. Your text is kept as a new draft and was not sent.',
     draftGone:
       'This draft was sent or deleted meanwhile. Your text is kept as a new draft and was not sent; check Send activity before you send it.',
+    draftLostFiles: 'Please attach these files again: {names}',
 
     outboxTitle: 'Send activity',
     outboxHint: 'Review actual delivery states and resolve failed or uncertain results.',

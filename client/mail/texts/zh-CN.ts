@@ -154,6 +154,7 @@ export default {
     draftFate: { sent: '这封邮件已经发送', deleted: '这封草稿已在别处删除' },
     draftApart: '还不确定这封邮件是否已经发出。你的内容已另存为新草稿，尚未发送。',
     draftGone: '这封草稿已被发送或删除。你的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
+    draftLostFiles: '请重新添加这些附件：{names}',
 
     outboxTitle: '发送记录',
     outboxHint: '查看真实发送状态，处理失败或需要人工核对的结果。',
