@@ -126,6 +126,10 @@ const isUsual =
 export const isUsualWhenReplacing = isUsual(false);
 export const isUsualWhenAppending = isUsual(true);
 
+/** What is said about a command says nothing to it, and nothing is asked for by an empty folder or `background: false`. */
+export const isSaidOfCommand = (name: string, value: unknown): boolean =>
+  !value || /^(description|timeout(_?(ms|seconds))?)$/.test(name);
+
 /** How many results are wanted, by the names that it has elsewhere. */
 export const isCount = (name: string): boolean => /^(limit|count|top_?k|(max|num)_?results)$/i.test(name);
 

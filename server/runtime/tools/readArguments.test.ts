@@ -76,6 +76,7 @@ test.each<[string, object, object | string]>([
   ['write_file', { file_path: 'a', content: 'YQ==', encoding: 'base64' }, 'there is no encoding'],
   ['kb_write', { doc_id: 'a', content: 'b', append: true }, 'mode "append" adds to the end'],
   ['shell_command', { command: 'ls', description: 'Lists', timeout: 9, cwd: '' }, { command: 'ls' }],
+  ['feishu_cli', { args: ['calendar'], description: 'Lists' }, { args: ['calendar'] }],
   ['shell_command', { command: 'ls', cwd: '/tmp' }, 'as in: cd /the/folder && ls'],
   ['write_file', { path: 'a', content: '', mode: 'w', create_dirs: true }, { file_path: 'a', content: '' }],
   ['write_file', { path: 'a', content: '', mode: 'append' }, 'there is no mode'],

@@ -1,6 +1,13 @@
 import type { ConnectorId, ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
-import { type BuiltinTool, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import {
+  type BuiltinTool,
+  isSaidOfCommand,
+  parameters,
+  TEXT,
+  type ToolFamily,
+  textOf,
+} from '../definition.ts';
 
 const USAGE: Record<ConnectorId, string> = {
   weixin:
@@ -28,6 +35,7 @@ const TOOLS = {
 export const connectorTools: ToolFamily = ({ connectors, agentId }) => {
   const cliOf = (id: keyof typeof TOOLS): BuiltinTool => ({
     description: describeCli(id, connectors.status(id)),
+    ignores: isSaidOfCommand,
     parameters: parameters({
       args: {
         type: 'array',

@@ -2,7 +2,7 @@ import { extname } from 'node:path';
 import { type FinishedProgram, runProgram } from '../../../shared/programs/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
-import { answer, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
+import { answer, isSaidOfCommand, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
 import { resolveAllowed } from '../paths.ts';
 
@@ -27,14 +27,10 @@ const INTERPRETER_NOTE = `Execute a script file using a whitelisted interpreter 
   .map(([extension, [first]]) => `${extension}→${first}`)
   .join(', ')}).`;
 
-/** What is said about a command says nothing to it, and nothing is asked for by an empty folder or `background: false`. */
-const ignores = (name: string, value: unknown): boolean =>
-  !value || /^(description|timeout(_?(ms|seconds))?)$/.test(name);
-
 export const scriptTools: ToolFamily = () => ({
   run_script: {
     gate: 'scripts',
-    ignores,
+    ignores: isSaidOfCommand,
     description: IS_WINDOWS
       ? `${INTERPRETER_NOTE} This machine runs Windows: bash is usually NOT installed, so avoid .sh; the chosen interpreter must be on PATH. stdout/stderr capped at 8KB each.`
       : `${INTERPRETER_NOTE} The interpreter must exist on this ${OS_NAME} machine's PATH; .js (node) is the most reliable choice. stdout/stderr capped at 8KB each.`,
@@ -62,7 +58,7 @@ export const scriptTools: ToolFamily = () => ({
 
   shell_command: {
     gate: 'scripts',
-    ignores,
+    ignores: isSaidOfCommand,
     instead: `Say all else in the command itself, as in: cd ${IS_WINDOWS ? '/d C:\\folder && dir' : '/the/folder && ls'}`,
     description: IS_WINDOWS
       ? 'Execute a shell command on this Windows machine via cmd.exe. Use cmd syntax (dir, type, copy, move, del, findstr); Unix commands (ls, cat, grep, rm, export) will FAIL here. For file read/write/list, prefer the read_file/write_file/list_directory tools — they work identically on all platforms. stdout/stderr capped at 8KB each.'
