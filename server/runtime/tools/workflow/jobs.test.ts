@@ -67,6 +67,15 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   const moved = await replaceBy([write, { ...check, transitions: undefined }]);
   expect(moved).toMatchObject({ id: check.id, transitions: '{"fail":"1"}' });
   expect(await replaceBy([{ title: 'New' }, write, moved])).toMatchObject({ transitions: '{"fail":"2"}' });
+  await replaceBy([
+    { id: 9, title: 'New' },
+    { id: 'step-1', title: 'Rewrite' },
+    { id: 2, title: 'Check' },
+  ]);
+  expect((await stepsOf(job_id)).slice(1)).toMatchObject([
+    { id: write.id, title: 'Rewrite' },
+    { id: check.id },
+  ]);
   await call('update_job_steps', { job_id, steps_json: changed });
 
   const failing = JSON.stringify([{ title: 'Kept' }, {}]);

@@ -2,7 +2,7 @@ import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { anyJsonOf } from '../jsonArguments.ts';
 import { JOB_CHANGES, readJobChanges } from './jobChanges.ts';
-import { type Item, keepWays, listIn, readSteps, waysBeside } from './steps.ts';
+import { type Item, keepWays, listIn, readSteps, recogniseSteps, waysBeside } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
 
@@ -125,9 +125,10 @@ export const jobTools: ToolFamily = () => ({
 jobTools.isNeeded = ({ jobId }) => Boolean(jobId);
 
 /** What is left out goes last: until then a failure loses nothing. */
-async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
+async function replaceSteps(jobId: unknown, planned: Item[]): Promise<void> {
   const path = stepsPath(jobId);
   const current = await stepsOf(jobId);
+  const steps = recogniseSteps(planned, current);
   for (const [stepOrder, step] of steps.entries()) {
     const known = current.find(({ id }) => id === step.id);
     const transitions = known?.transitions

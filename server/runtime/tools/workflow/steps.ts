@@ -67,6 +67,24 @@ export function expectCard(id: string): void {
   throw new Error(`there is no Plandeck "${id}". Plandecks: ${known}`);
 }
 
+/**
+ * Models also number the steps that they have read, or name their nodes. Taken for new ones, they would lose all that was
+ * written in them.
+ */
+export function recogniseSteps(steps: Item[], stored: Item[]): Item[] {
+  const isStored = ({ id }: Item) => stored.some(step => step.id === id);
+  const left = new Set(stored.filter(({ id }) => !steps.some(step => step.id === id)));
+  return steps.map(step => {
+    if (!step.id || isStored(step)) return step;
+    const meant =
+      [...left].find(({ node_id }) => node_id === step.id) ??
+      [...left].find(({ title }) => title === step.title);
+    if (!meant) return step;
+    left.delete(meant);
+    return { ...step, id: meant.id };
+  });
+}
+
 /** The backend doesn't know the steps of a plan by their titles. */
 function nameByPosition(transitions: unknown, steps: Item[]): unknown {
   const ways = typeof transitions === 'string' ? parse(transitions) : transitions;
