@@ -7,6 +7,7 @@ const COLUMNS: [table: string, ...columns: string[]][] = [
   ['job_executions', 'started_at', 'completed_at'],
   ['hooks', 'created_at', 'last_fired_at'],
   ['hook_fires', 'fired_at'],
+  ['spent_wakes', 'fired_at'],
   ['libraries', 'created_at'],
   ['token_usage_reports', 'next_retry_at'],
 ];

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { initDb, queryRun } from '../../models/db.ts';
 import { hasFutureTimes, settleFutureTimes } from '../../models/futureTimes.ts';
-import { getHook } from '../../models/hooks.ts';
+import { addSpentWake, countWakes, getHook } from '../../models/hooks.ts';
 import { addMessage, listAgentMessages } from '../../models/messageLog.ts';
 import { registerTrigger } from './index.ts';
 import { checkTime } from './schedule.ts';
@@ -28,9 +28,13 @@ test('after a clock was set back, what comes next comes last, and triggers go on
   const config = { kind: 'interval', minutes: 1 } as const;
   const { id } = registerTrigger('a1', { description: 'Look', type: 'time', config, instruction: 'Look' });
   queryRun('UPDATE hooks SET last_fired_at = ?', [ahead()]);
+  addSpentWake('a1', 'reminders', ahead());
   expect(hasFutureTimes()).toBe(true);
   settleFutureTimes();
   expect(hasFutureTimes()).toBe(false);
+
+  // Otherwise the agent would get no reminder for three days.
+  expect(countWakes('a1', 'reminders', ahead(-THREE_DAYS_MS))).toBe(0);
 
   say('four');
   const rows = listAgentMessages('a1', 10).toReversed();
