@@ -6,7 +6,7 @@ import { MAX_ANSWER_BYTES, readAnswer, TOO_LARGE } from '../../shared/modelAnswe
 import { describeFault, postToModel, proxyRefusal } from '../../shared/outside/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
-import { completeBody, hasPictures } from './pictureFiles.ts';
+import { completeBody } from './pictureFiles.ts';
 import type { LlmRequest } from './types.ts';
 
 /** The data of the events, as many at a time as arrived together. */
@@ -41,9 +41,7 @@ export async function openAnswer(
       if (whole.length > MAX_ANSWER_BYTES) throw new ModelError({ message: TOO_LARGE });
       return [[whole]];
     }
-    const refused = refusal(status, whole);
-    refused.hadPictures = hasPictures(request.messages);
-    throw refused;
+    throw refusal(status, whole);
   } catch (error) {
     if (error instanceof ModelError) throw error;
     const message = describeFault(error, url.host);

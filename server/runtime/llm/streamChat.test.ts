@@ -260,19 +260,21 @@ test('pictures are read as a request leaves, and one that is gone is left out', 
     image_url: { url: pathToFileURL(join(folder, name)).href },
   });
   const text: ContentPart = { type: 'text', text: 'Look' };
-  model.answer({ status: 413, body: 'Payload Too Large' });
-  const error = await ask({
-    messages: [
-      { role: 'user', content: [text, partOf('gone.png')] },
-      { role: 'user', content: [text, partOf('gone.png'), partOf('a b.JPG')] },
-    ],
-  }).catch(refused => refused);
+  const messages: LlmRequest['messages'] = [
+    { role: 'user', content: [text, partOf('gone.png')] },
+    { role: 'user', content: [text, partOf('gone.png'), partOf('a b.JPG')] },
+  ];
+  const tooLarge = { message: 'Payload Too Large', code: 413 };
+  for (const refusal of [{ status: 413, body: tooLarge }, [{ chunk: { error: tooLarge } }]]) {
+    model.answer(refusal);
+    const error = await ask({ messages }).catch(refused => refused);
+    expect(translateLlmError(error)).toMatch(/pictures|图片/);
+  }
   const url = `data:image/jpeg;base64,${Buffer.from('photo').toString('base64')}`;
   expect(model.requests.at(-1)!.body.messages).toEqual([
     { role: 'user', content: 'Look' },
     { role: 'user', content: [text, { type: 'image_url', image_url: { url } }] },
   ]);
-  expect(translateLlmError(error)).toMatch(/pictures|图片/);
 });
 
 describe('a call of the official channel', () => {

@@ -1,7 +1,8 @@
 import { AnswerReader } from './answerReader.ts';
 import { openAnswer } from './answerStream.ts';
-import { abortError } from './errors.ts';
+import { abortError, ModelError } from './errors.ts';
 import { type CallMetering, MeteredAttempt } from './metering.ts';
+import { hasPictures } from './pictureFiles.ts';
 import { mendTexts } from './requestBody.ts';
 import type { LlmRequest, LlmStreamChunk } from './types.ts';
 
@@ -55,6 +56,7 @@ export async function* streamChat(
     yield { type: 'done', finishReason: reader.finishReason, usage: reader.usage };
   } catch (cause) {
     const error = signal.aborted ? signal.reason : cause;
+    if (error instanceof ModelError) error.hadPictures = hasPictures(request.messages);
     attempt?.finish(
       attempt.accepted && error.name === 'AbortError' ? 'aborted' : 'error',
       reader.usage,
