@@ -57,6 +57,10 @@ export const TOO_LONG = new RegExp(
   'i',
 );
 
+/** How they say that the model takes no pictures. */
+export const NO_PICTURES =
+  /images?(?: inputs?)? (?:is|are) not supported|support images?(?: inputs?)?\b|required for image inputs?/i;
+
 export const WEB_PAGE_CODE = 'web_page';
 const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s answer';
 

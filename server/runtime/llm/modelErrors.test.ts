@@ -63,6 +63,16 @@ test.each([
 });
 
 test.each([
+  [500, 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'],
+  [500, 'this model is missing data required for image input'],
+  [404, 'No endpoints found that support image input'],
+])('knows a model that takes no pictures from %i %j, and sends it none again', (status, message) => {
+  const error = new ModelError({ status, message });
+  expect(translateLlmError(error)).toContain('does not support');
+  expect(isRetryableStreamError(error)).toBe(false);
+});
+
+test.each([
   'Rate limit reached on tokens per min (TPM): Limit 10000, Used 9000, Requested 2000.',
   'Your requests to m have exceeded the token rate limit of your current tier.',
   'The request exceeded the rate limit: 10000 tokens per minute',

@@ -4,7 +4,7 @@ import type { RetryReason } from '../../shared/records/chat.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/messages/officialRefusals.ts';
 import type { Retry } from './ask/index.ts';
-import { ModelError, OUT_OF_CREDIT, TOO_LONG, WEB_PAGE_CODE } from './errors.ts';
+import { ModelError, NO_PICTURES, OUT_OF_CREDIT, TOO_LONG, WEB_PAGE_CODE } from './errors.ts';
 
 /** What went wrong at the model service, as the user is told. */
 export type ModelFault =
@@ -32,6 +32,7 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
     words:
       /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.{0,300}(?:image|content type)/is,
   },
+  { name: 'unsupportedContent', words: NO_PICTURES },
   { name: 'tooLong', status: 413, words: TOO_LONG },
   { name: 'notHttps', words: NOT_HTTPS },
   { name: 'proxy', status: 407, words: /407 Proxy Authentication/i },

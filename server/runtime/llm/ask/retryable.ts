@@ -1,8 +1,8 @@
 import { NOT_HTTPS } from '../../../shared/outside/index.ts';
-import { OUT_OF_CREDIT, TOO_LONG } from '../errors.ts';
+import { NO_PICTURES, OUT_OF_CREDIT, TOO_LONG } from '../errors.ts';
 
 /** What stays as it is, however often one asks, and whatever status it comes with. */
-const LASTING = [OUT_OF_CREDIT, TOO_LONG, NOT_HTTPS];
+const LASTING = [OUT_OF_CREDIT, TOO_LONG, NO_PICTURES, NOT_HTTPS];
 
 /** How a cut or unreachable connection reads when only the message tells: gateways pass it on as text. */
 const BROKEN_CONNECTION = [
