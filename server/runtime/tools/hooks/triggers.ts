@@ -110,6 +110,8 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           },
         },
       ),
+      ignores: (name, value) =>
+        name === 'timezone' && value === Intl.DateTimeFormat().resolvedOptions().timeZone,
       instead: 'at comes once; interval_minutes, times, and days with times repeat.',
       execute: args =>
         answer('Error registering trigger', () => {

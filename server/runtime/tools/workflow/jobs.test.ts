@@ -98,6 +98,13 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   expect(await call('delete_job', { job_id })).toBe(`Job ${job_id} deleted.`);
 });
 
+test('a new job has the title that an agent gives it', async () => {
+  const plan = { user_input: 'Report on cats', title: 'Cats', steps: [{ title: 'Write' }] };
+  const [, job_id] = /^Job (\S+) created/.exec(await call('create_job', plan))!;
+  expect(await call('list_jobs')).toContain(`- ${job_id}: Cats (`);
+  await call('delete_job', { job_id });
+});
+
 test.each([
   [
     'create_job',

@@ -42,7 +42,8 @@ export const jobTools: ToolFamily = () => ({
         description: STEPS,
       },
     }),
-    alsoTakes: ['source_job_id'],
+    // Jobs have a title everywhere else, and a refusal would have all steps written again.
+    alsoTakes: ['source_job_id', 'title'],
     execute: (args, { toolMeta }) =>
       answer('Failed to create job', async () => {
         if (args.source_job_id) {
@@ -56,6 +57,7 @@ export const jobTools: ToolFamily = () => ({
           steps,
           autoStart: false,
         });
+        if (args.title) await apiCall('PATCH', jobPath(jobId), { title: textOf(args.title) });
         return `Job ${jobId} created with ${stepsCount} steps (not started). Call run_job with job_id="${jobId}" when execution is requested.`;
       }),
   },
