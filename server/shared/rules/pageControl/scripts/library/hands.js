@@ -7,27 +7,31 @@ page => {
   const MOST_LEVELS = 3;
   /** No snapshot lists more. */
   const MOST_ROWS = 200;
-  const PLAIN_NAME = /^[a-z][\w-]*$/i;
 
   const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
-  const isOutermost = element => hasHand(element) && !hasHand(page.around(element));
 
-  /** Finds an element in its root, and no other one. Browsers look at names first, which spares them most of the way. */
-  const pathOf = element => {
-    const steps = [];
-    for (let at = element; at; at = at.parentElement) {
-      const name = page.classesOf(at).find(name => PLAIN_NAME.test(name));
-      const place = [...at.parentNode.children].indexOf(at) + 1;
-      steps.unshift(`${name ? `.${name}` : '*'}:nth-child(${place})`);
-    }
-    steps[0] += ':not(* > *)';
-    return steps.join(' > ');
-  };
+  /** Finds elements in their root, and no others: neighbours at once, and by their names, which browsers look at first. */
+  const pathsTo = elements =>
+    [...Map.groupBy(elements, ({ parentNode }) => parentNode)].flatMap(([parent, members]) => {
+      const path = parent.localName && pathsTo([parent]);
+      const runs = [];
+      for (const [place, child] of [...parent.children].entries()) {
+        if (!members.includes(child)) continue;
+        const name = CSS.escape(child.localName);
+        const last = runs.at(-1);
+        if (last?.name === name && last.end === place) last.end++;
+        else runs.push({ name, start: place + 1, end: place + 1 });
+      }
+      return runs.map(({ name, start, end }) => {
+        const run = `${name}:nth-child(n + ${start}):nth-child(-n + ${end})`;
+        return path ? `${path} > ${run}` : `${run}:not(* > *)`;
+      });
+    });
   /** Gives elements another cursor, whatever the page says. Of a style sheet that comes and goes, no page hears. */
   const changeCursor = (elements, changed) => {
     for (const [root, members] of Map.groupBy(elements, element => element.getRootNode())) {
       const sheet = new (root.ownerDocument ?? root).defaultView.CSSStyleSheet();
-      sheet.replaceSync(`@layer { ${members.map(pathOf)} { cursor: progress !important } }`);
+      sheet.replaceSync(`@layer { ${pathsTo(members)} { cursor: progress !important } }`);
       const before = [...root.adoptedStyleSheets];
       if (!changed.has(root)) changed.set(root, before);
       root.adoptedStyleSheets = [...before, sheet];
@@ -54,12 +58,16 @@ page => {
   const findHands = (roots, text) => {
     const all = roots.flatMap(root => [...root.querySelectorAll('*')]).filter(hasHand);
     const holders = new Set(all.map(page.around));
+    const listOutermost = () => {
+      const hands = new Set(all.filter(hasHand));
+      return [...hands].filter(element => !hands.has(page.around(element)));
+    };
     const isRow = element =>
       holders.has(element) &&
       !element.closest(WHOLE) &&
       !element.querySelector(LIST_FIELD) &&
       (!text || page.isIn(element.textContent, text) || page.isIn(element.outerHTML, text));
-    let found = all.filter(isOutermost);
+    let found = listOutermost();
     const own = new Set(found);
     const seen = new Set(found);
     const changed = new Map();
@@ -68,7 +76,7 @@ page => {
         const rows = new Set(found.filter(isRow).slice(0, MOST_ROWS));
         if (rows.size === 0) break;
         changeCursor([...rows], changed);
-        const given = all.filter(element => !seen.has(element) && isOutermost(element));
+        const given = listOutermost().filter(element => !seen.has(element));
         found = [];
         const rowOf = element => {
           let at = element;
