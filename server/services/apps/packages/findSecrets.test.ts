@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { findInFiles } from './export/files.ts';
+import { findInFiles, withoutSecrets } from './export/files.ts';
 
 const BODY = 'MIIEvQIBADANBgkqhkiG9w0BAQEFAASCBKcwggSjAgEAAoIBAQC7VJTUt9Us8cKj';
 const KEY = `-----BEGIN PRIVATE KEY-----\\n${BODY}\\n-----END PRIVATE KEY-----`;
@@ -40,4 +40,23 @@ test.each<[name: string, text: string, found: string[]]>([
   const secrets = await findInFiles(new Map([['runtime', join(folder, 'runtime')]]));
   expect(secrets.map(({ value }) => value)).toEqual(found);
   for (const { preview, value } of secrets) expect(preview).not.toContain(value.slice(0, 40));
+});
+
+test.each([
+  [
+    'a.json',
+    '{"token": 12345678, "note": "the token: 12345678, or so"}',
+    '{"token": "{{T}}", "note": "the token: {{T}}, or so"}',
+  ],
+  [
+    'a.yaml',
+    'db:\n  password: 12345678 # mine\n  pwd: "12345678"',
+    'db:\n  password: "{{T}}" # mine\n  pwd: "{{T}}"',
+  ],
+])('a file of data can be read without its secrets: %s', async (name, text, rest) => {
+  const file = join(mkdtempSync(join(tmpdir(), 'vantrel-secrets-')), name);
+  writeFileSync(file, text);
+  const members = [{ path: `runtime/${name}`, file, bytes: text.length }];
+  const packed = withoutSecrets(members, [{ from: '12345678', to: '{{T}}' }], () => true);
+  expect(String((await packed.next()).value!.text)).toBe(rest);
 });

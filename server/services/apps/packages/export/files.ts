@@ -113,11 +113,23 @@ export async function* withoutSecrets(
       ...secrets.map(({ from, to }) => ({ from: bytesOf(Buffer.from(from)), to })),
       ...tokens.map(from => ({ from, to: '***' })),
     ];
-    const rewritten = applyRewrites(content, hidden);
+    const rewritten = applyRewrites(isData(member) ? withQuotes(content, hidden) : content, hidden);
     const safe = isSettings(member) ? envWithoutKeys(rewritten, isDecided) : rewritten;
     yield safe === content ? member : { ...member, text: Buffer.from(safe, 'latin1') };
   }
 }
+
+/** A number or a word of YAML needs no quotes, but what takes its place would make the whole file unreadable. */
+function withQuotes(content: string, secrets: Rewrite[]): string {
+  return secrets.reduce((text, { from }) => {
+    if (!text.includes(from)) return text;
+    const value = new RegExp(`(?<=${BARE})${RegExp.escape(from)}(?=[\\s,}\\]]|$)`, 'gm');
+    return text.replace(value, () => `"${from}"`);
+  }, content);
+}
+
+/** Behind the name of a field; a text may hold something like it. */
+const BARE = String.raw`(?:(?<!\\)"|^[\s-]*[\w.-]+)\s*:[^\S\r\n]*`;
 
 /** As a text with a character for each byte: whatever the file is written in, what isn't taken out stays as it was. */
 const bytesOf = (content: Buffer): string => content.toString('latin1');
