@@ -34,11 +34,17 @@ export function leadsToServer(path: string): boolean {
   });
 }
 
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
 
 /**
- * The files that its settings name as programs, the folders where they are or run, and those of them that hold nothing
- * else: there, programs load what lies in any folder below.
+ * The files that its settings name as programs, the folders where they are or run, and the projects to which they belong,
+ * where they load modules from any folder below. A home folder is no project, whatever lies in it.
  */
 function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
   const none = { programs: [], folders: [], projects: [] };
