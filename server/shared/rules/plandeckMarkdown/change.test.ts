@@ -252,12 +252,21 @@ test('steps that an earlier version has not read stay behind those that are chan
 });
 
 test('a value goes on below its field, however far that is indented', () => {
-  for (const indent of ['', '   ', '\t']) {
-    const markdown = `## Workflow\n1. **Ask**\n${indent}- **Action**: Go\n${indent}- **Tool**: mail\n`;
+  for (const [indent, gap] of [
+    ['', ''],
+    ['   ', ''],
+    ['\t', ''],
+    ['', '  '],
+  ] as const) {
+    const field = `${indent}- ${gap}`;
+    const markdown = `## Workflow\n1. **Ask**\n${field}**Action**: Go\n${field}**Tool**: mail\n${indent}${gap}  or\n`;
     const before = parsePlandeckMd(markdown);
+    expect(before.workflow[0]).toMatchObject({ action: 'Go', tool: 'mail\nor' });
     const workflow = [{ ...before.workflow[0]!, action: 'Go:\n  # all\n- **Tool**: none' }];
     const changed = changePlandeckMd(markdown, before, { ...before, workflow });
-    expect(changed).toBe(markdown.replace('Go', `Go:\n${indent}    # all\n${indent}  - **Tool**: none`));
+    expect(changed).toBe(
+      markdown.replace('Go', `Go:\n${indent}${gap}    # all\n${indent}${gap}  - **Tool**: none`),
+    );
     expect(parsePlandeckMd(changed).workflow).toEqual(workflow);
   }
 });

@@ -65,10 +65,10 @@ export function keyLinesIn(text: string[], hasText?: (key: string) => boolean): 
   return found;
 }
 
-/** The same line with another value, whose further lines are indented against it. */
+/** The same line with another value, whose further lines stand below the key. */
 export function withValue(line: string, value: unknown): string[] {
-  const [head = '', indent = ''] = /^(\s*)[-*]\s+\*\*.+?\*\*[:：]/.exec(line) ?? [];
-  return `${head} ${_mdVal(value).replaceAll('\n', `\n${indent}`)}`.split('\n');
+  const [head = '', indent = '', gap = ''] = /^(\s*)[-*]\s(\s*)\*\*.+?\*\*[:：]/.exec(line) ?? [];
+  return `${head} ${_mdVal(value).replaceAll('\n', `\n${indent}${gap}`)}`.split('\n');
 }
 
 export const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);

@@ -13,7 +13,8 @@ export type Fields = ReturnType<typeof createFields>;
  * that field, whatever it begins with. Only below a key that `hasText` refuses other fields may stand.
  */
 export function createFields(hasText: (key: string) => boolean = () => true) {
-  let above: { columns: number; hasText: boolean } | null = null;
+  /** The field above, with the columns from which on lines belong to it, and at which its own words begin. */
+  let above: { least: number; begin: number; hasText: boolean } | null = null;
   let store: ((value: string) => void) | null = null;
   let value = '';
   /** The white space that belongs to the value as soon as more of it follows. */
@@ -23,9 +24,8 @@ export function createFields(hasText: (key: string) => boolean = () => true) {
   /** What a line says as a part of the field above it; null for one that isn't. */
   function textBelow(line: Line): string | null {
     if (!above) return null;
-    const least = above.columns + INDENT;
-    const { columns, end } = indentOf(line, least);
-    return columns < least ? null : line.raw.slice(end);
+    const { columns, end } = indentOf(line.raw, above.begin);
+    return columns < above.least ? null : line.raw.slice(end);
   }
 
   /** Whether the line stands below a field, so that it begins nothing of the card itself. */
@@ -39,7 +39,10 @@ export function createFields(hasText: (key: string) => boolean = () => true) {
     if (isText(line)) return null;
     const entry = readKeyLine(line);
     if (entry && (!holds(line) || hasText(entry[0]))) {
-      above = { columns: indentOf(line).columns, hasText: hasText(entry[0]) };
+      const least = indentOf(line.raw).columns + INDENT;
+      // Other programs put more than one blank behind the dash.
+      const begin = indentOf(line.raw.replace(/[-*]/, ' ')).columns;
+      above = { least, begin, hasText: hasText(entry[0]) };
     } else if (!holds(line) && (!line.isIndented || line.text.startsWith('#'))) {
       above = null;
     }

@@ -33,7 +33,7 @@ export function readKeyLine({ raw }: Line): [key: string, value: string] | null 
 const TAB = 4;
 
 /** How many columns of white space a line begins with, and where they end; it stops at `most`. */
-export function indentOf({ raw }: Line, most = Infinity): { columns: number; end: number } {
+export function indentOf(raw: string, most = Infinity): { columns: number; end: number } {
   let [columns, end] = [0, 0];
   for (; columns < most && end < raw.length && /\s/.test(raw[end]!); end++) {
     columns += raw[end] === '\t' ? TAB - (columns % TAB) : 1;
