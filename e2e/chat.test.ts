@@ -354,11 +354,12 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   await quote('Hello.');
   await page.keyboard.type(' Who is there?');
   await page.keyboard.press('Enter');
+  await page.keyboard.type(' So');
   await arrive();
   await expect.poll(() => sent.length).toBe(8);
   expect(sent[6]!.content).toMatch(/> The tents are green\.\n\nReally\? \[/);
   expect(sent[7]!.content).toMatch(/> Hello\.\n\nWho is there\?$/);
-  await expect.poll(() => box.inputValue()).toBe('');
+  await expect.poll(() => box.inputValue()).toBe('So');
 
   await page.route('**/api/upload', async route => {
     await hasTime.promise;

@@ -31,14 +31,15 @@ export function useMessage({ session: current, quote, mode, focus }: Composing) 
     else current().quote = null;
   }
 
-  async function send(): Promise<void> {
+  const send = () => finish(chat.getSessionInputText(current().id));
+
+  async function finish(entered: string): Promise<void> {
     const session = current();
     const { files, uploads, finished: waiting } = session;
-    const entered = chat.getSessionInputText(session.id);
     if (!entered.trim() && files.length === 0 && uploads.length === 0) return;
     // What was added for another quote is a message of its own.
     if (waiting && quote.value && entered.slice(waiting.text.length).trim()) {
-      waiting.followedAt = entered;
+      waiting.following = entered.slice(waiting.text.length).trimStart();
       return;
     }
     const preempt = session.type === 'p2p' ? mode.value === 'preempt' : undefined;
@@ -69,8 +70,9 @@ export function useMessage({ session: current, quote, mode, focus }: Composing) 
     const quoted = session.quote;
     session.quote = null;
     await take({ session, text, next, quote: quoted, files: ownFiles, preempt });
-    const isFollowed = finished.followedAt === written && chat.getSessionInputText(session.id) === next;
-    if (isFollowed && session === current()) await send();
+    const { following } = finished;
+    const isLeft = following && chat.getSessionInputText(session.id).startsWith(following);
+    if (isLeft && session === current()) await finish(following);
   }
 
   let editedFrom = 0;

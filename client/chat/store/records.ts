@@ -48,11 +48,8 @@ export interface ChatSession {
   uploads: File[];
   /** What the next message answers, once the user has wanted to send that. */
   quote: Quote | null;
-  /**
-   * The text of the message that leaves as soon as its files have arrived, and all that was written when the user
-   * wanted to send the next one, too.
-   */
-  finished: { text: string; followedAt?: string } | null;
+  /** The text of the message that leaves as soon as its files have arrived, and that of the next one, if it is finished, too. */
+  finished: { text: string; following?: string } | null;
   /** Why the last message could not be sent; it is in the composer again. */
   refusal: string;
 }
