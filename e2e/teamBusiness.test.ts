@@ -46,7 +46,7 @@ test('a user looks after what a colleague has published, until it is closed', as
 
   await press(page, 'Team collaboration');
   await press(page, 'Open business');
-  await page.getByText('2 capabilities unbound').last().waitFor();
+  await page.getByText('3 capabilities unbound').last().waitFor();
   await page.getByLabel('Check the offer').selectOption('agent-101-gongzuo');
   // What happens elsewhere leaves a choice alone that isn't saved yet.
   const heard = page.waitForResponse(response => response.url().endsWith('/executions'));

@@ -279,6 +279,7 @@ export const OFFERS = createShellRelease({
     capabilities: [
       { key: 'check', kind: 'agent', name: 'Check the offer', nodeKey: 'write' },
       { key: 'price', kind: 'workflow', name: 'Find the price', nodeKey: 'write' },
+      { key: 'print', kind: 'app', name: 'Print the offer', nodeKey: 'write' },
     ],
     links: [{ fromNodeKey: 'write', toNodeKey: 'send', label: 'ready offers' }],
   },

@@ -25,7 +25,7 @@ export default {
         'Delete Mini App "{title}"? Its workflow copies will be deleted too, and run history cannot be recovered.',
       dataStays:
         'Its data is kept for this app alone: to go on with it, you need a package of the app. "Export" makes one before you delete it.',
-      deleteApp: 'Delete Mini App "{title}"?',
+      deleteApp: 'Delete Mini App "{title}"? Its form, page, programs and permissions are removed.',
       workflowStays: 'The workflow "{workflow}" and its runs stay, and the app can be published again.',
       copiesGo: 'The copies of other workflows that belong to the app are deleted.',
       scheduleEnds: 'Its schedule ends: the workflow has the run mode "Manual" from then on.',

@@ -23,7 +23,7 @@ export default {
       delete: '删除',
       deleteConfirm: '确定删除轻应用「{title}」吗？应用的工作流副本会一并删除，运行记录不可恢复。',
       dataStays: '应用的数据会保留，但只有用这个应用的安装包重新安装才能继续使用；删除前可先「导出」安装包。',
-      deleteApp: '确定删除轻应用「{title}」吗？',
+      deleteApp: '确定删除轻应用「{title}」吗？它的表单、界面、程序和权限都会移除。',
       workflowStays: '工作流程「{workflow}」及其运行记录会保留，以后可以重新发布。',
       copiesGo: '应用里其他工作流的副本会一并删除。',
       scheduleEnds: '定时执行会结束：此后该工作流程改为「手动执行」。',

@@ -28,9 +28,14 @@ export function storeBinding(twinId: string, binding: Omit<CapabilityBinding, 'u
   );
 }
 
-/** An agent or job that is deleted does nothing for the team any more. */
-export function removeBindingsOf(itemId: string): boolean {
-  return queryRun('DELETE FROM twin_capability_bindings WHERE item_id = ?', [itemId]).changes > 0;
+/** An agent, job or app that is deleted does nothing for the team any more. The workflow of an app may stay. */
+export function removeBindingsOf(itemId: string, type?: CapabilityBinding['itemType']): boolean {
+  return (
+    queryRun(
+      'DELETE FROM twin_capability_bindings WHERE item_id = ? AND item_type = COALESCE(?, item_type)',
+      [itemId, type],
+    ).changes > 0
+  );
 }
 
 export function removeBinding(twinId: string, capabilityKey: string): void {

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { addJob } from '../../../testing/jobs.ts';
+import { addNodes, mapCalls } from '../../../testing/map.ts';
 
 let backend: TestBackend;
 beforeAll(async () => {
@@ -78,8 +79,14 @@ test('a workflow outlives the app that it was published as, and starts nothing b
   await read(`POST /${job.id}/workflows`, { jobId: other.id });
   const { workflows } = await read(`GET /${job.id}/workflows`);
   expect((await read(`GET /${job.id}`)).app).toMatchObject({ title: 'Salaries', workflow: 'Payroll' });
+  const [nodeId] = await addNodes(backend, 'Pay');
+  const call = mapCalls(backend);
+  for (const itemType of ['app', 'workflow'])
+    await call('POST /mounts', { nodeId, itemType, itemId: job.id });
   const events = await backend.events();
   expect(await read(`DELETE /${job.id}`)).toEqual({ success: true });
+  const { mounts } = (await call('GET ')).businesses[0].pipelines[0].nodes[0];
+  expect(mounts.map(({ alias }: any) => alias)).toEqual(['Salaries', null]);
   const copy = workflows.find(({ jobId }: any) => jobId !== job.id);
   expect(await events.next('job_deleted')).toEqual({ id: copy.jobId });
   expect(await events.next('app_deleted')).toEqual({ appId: job.id });

@@ -231,8 +231,15 @@ test('a job of this device works for the team, and its place is free once it is 
   const result = await run(ben, rowId, { capabilityKey: 'price', input });
   expect(result).toMatchObject({ success: true, status: 'completed' });
   expect((await ben.offers()).Shelves).toMatchObject({ amount: 7 });
-  await ben.backend.request(`/api/jobs/${jobId}`, { method: 'DELETE' });
-  expect((await ben.twin('GET /bindings')).bindings).toMatchObject([{ capabilityKey: 'check' }]);
+  const free = async (path: string) => {
+    await ben.backend.request(path, { method: 'DELETE' });
+    return (await ben.twin('GET /bindings')).bindings.map(({ capabilityKey }: any) => capabilityKey);
+  };
+  // The workflow of an app outlives it.
+  await ben.backend.json(`/api/apps/${jobId}/publish`, { method: 'PUT', body: { title: 'Prices' } });
+  await ben.twin('PUT /bindings/print', { itemType: 'app', itemId: jobId });
+  expect(await free(`/api/apps/${jobId}`)).toEqual(['check', 'price']);
+  expect(await free(`/api/jobs/${jobId}`)).toEqual(['check']);
 });
 
 test('agents write into the rows of the team themselves', async () => {

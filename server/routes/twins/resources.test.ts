@@ -117,7 +117,7 @@ test('a shared business is taken along as a file, which others can read', async 
   form.append('file', new Blob([await exported.arrayBuffer()]), 'a.vnxmap');
   const { success, preview } = await ben.backend.json('/api/map/import', { body: form });
   expect(success).toBe(true);
-  expect(preview.pendingBindings.map(({ key }: any) => key)).toEqual(['check', 'price']);
+  expect(preview.pendingBindings.map(({ key }: any) => key)).toEqual(['check', 'price', 'print']);
   expect(await ada.backend.json('/api/team-twins/none/export', { body: {} })).toEqual({
     ...{ success: false, error: 'team twin not found: none', code: null },
   });

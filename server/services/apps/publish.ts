@@ -2,7 +2,8 @@ import { updated } from '../../events/apps.ts';
 import { broadcast } from '../../events/sse.ts';
 import { detachAll } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
-import { deleteJob, getJob, updateJob } from '../../models/job.ts';
+import { deleteJob, getJob, type JobFields, updateJob } from '../../models/job.ts';
+import { keepAppNameOnMap } from '../../models/map/lastNames.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { AppMeta } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
@@ -49,7 +50,7 @@ export const publish = (jobId: string, settings: PublishSettings): Promise<void>
 export const unpublish = (jobId: string): Promise<void> =>
   changeApp(jobId, async () => {
     await endPrograms(anyJob(jobId), 'unpublishFailed');
-    updateJob(jobId, { appMeta: null, ...(isSchedulePaused(anyJob(jobId)) && MANUAL) });
+    takeApp(anyJob(jobId), isSchedulePaused(anyJob(jobId)) ? MANUAL : {});
     endChatsOf(jobId);
     updated(jobId);
   });
@@ -68,9 +69,15 @@ export const deleteApp = (appId: string): Promise<void> =>
 function leaveWorkflow(appId: string): void {
   runTransaction(() => {
     for (const { workflow_job_id: copyId } of detachAll(appId)) deleteJob(copyId);
-    updateJob(appId, { appMeta: null, ...MANUAL });
+    takeApp(publishedApp(appId), MANUAL);
     broadcast('app_deleted', { appId });
   });
+}
+
+/** Leaves the plain job that was published. */
+function takeApp({ id, title, appMeta }: Job, changes: JobFields): void {
+  keepAppNameOnMap(id, appMeta?.title || title);
+  updateJob(id, { ...changes, appMeta: null });
 }
 
 /** The schedule of a paused app starts no runs. */

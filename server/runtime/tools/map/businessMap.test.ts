@@ -136,6 +136,8 @@ test('an order number is written with all its digits, or not at all', async () =
   expect(await ask('list_table_rows', { table_id })).toMatchObject([
     { values: { [order]: '12345678901234567', [amount]: -0.0000000000000012 } },
   ]);
+  const found = { table_id, filters_json: `{"${order}": 12345678901234567}` };
+  expect(await call('list_table_rows', found)).toContain('12345678901234567');
   expect(await add(`{"${amount}": 12345678901234567}`)).toContain('use a text field');
   // Its last digits are gone already.
   expect(await add({ [order]: Number('12345678901234567') })).toContain('stands in quotes');

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { quoteLongNumbers } from '../../../shared/longNumbers.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
+import { losesDigits } from '../../../shared/rules/tables/fieldValues.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import type { TurnMeta } from '../../session/types.ts';
 import { attempt, type BuiltinTool, NUMBER, parameters, TEXT, ToolRefusal, textOf } from '../definition.ts';
@@ -40,9 +41,9 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       ),
       execute: args =>
         attempt('Error listing rows', async () => {
-          const filters = valuesOf(args, 'filters_json');
           const [limit, offset] = [numberOf(args.limit, DEFAULT_LIMIT), numberOf(args.offset, 0)];
           const table = tableIn(tables.getTable, args.table_id);
+          const filters = filtersOf(args, table);
           const { id } = table;
           const rows = await namingFields(table, () => tables.listRows(id, { filters, limit, offset }));
           if (rows.length === 0) return `No rows found.${describeUnknownStates(table, filters)}`;
@@ -140,7 +141,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         attempt('Error in transition', async () => {
           const id = textOf(args.row_id);
           const set = writtenValues(args, 'set_json');
-          const spawn = newValuesOf(args, 'spawn_json');
+          const spawn = valuesOf(args, 'spawn_json');
           if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
           refuseOvertaken(id, set, toolMeta);
           const values = isRecord(spawn?.values) ? spawn.values : {};
@@ -175,7 +176,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       ),
       execute: args =>
         attempt('Error starting batch', () => {
-          const filters = valuesOf(args, 'filters_json');
+          const filters = filtersOf(args, tables.getTable(textOf(args.table_id)));
           const inputMapping =
             jsonOf(args, 'input_mapping_json', isTextRecord, 'a JSON object {jobInputKey: fieldId}') ?? {};
           const batch = { jobId: textOf(args.job_id), filters, inputMapping, actor };
@@ -196,17 +197,24 @@ export function tableIn(getTable: TableService['getTable'], table_id: unknown): 
 /** A sub-agent works in the turn of the one who has called it. */
 const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.taskId;
 
-const valuesOf = (args: Arguments, name: string) => jsonOf(args, name, isRecord, 'a JSON object');
-
-/** The same for what is to be stored. */
-function newValuesOf(args: Arguments, name: string): Arguments | undefined {
+function valuesOf(args: Arguments, name: string): Arguments | undefined {
   const json = args[name];
-  return valuesOf({ [name]: typeof json === 'string' ? quoteLongNumbers(json) : json }, name);
+  const whole = { [name]: typeof json === 'string' ? quoteLongNumbers(json) : json };
+  return jsonOf(whole, name, isRecord, 'a JSON object');
+}
+
+/** Number fields may still hold long numbers of earlier versions. */
+function filtersOf(args: Arguments, table: BusinessTable | null): Arguments | undefined {
+  const filters = valuesOf(args, 'filters_json');
+  for (const { id, type } of table?.fields ?? []) {
+    if (type === 'number' && filters && losesDigits(filters[id])) filters[id] = Number(filters[id]);
+  }
+  return filters;
 }
 
 /** Left out, or under another name, they would be written as none, and the answer would be "updated". */
 function writtenValues(args: Arguments, name: string): Arguments {
-  const values = newValuesOf(args, name);
+  const values = valuesOf(args, name);
   if (!values) throw new ToolRefusal(`${name} required: a JSON object {fieldId: value}`);
   return values;
 }

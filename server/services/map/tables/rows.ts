@@ -37,7 +37,7 @@ export function createRow(tableId: string, given: Values, actor = 'user'): strin
 export function updateRow(id: string, given: Values, actor = 'user'): { warnings: string[] } {
   const row = requireRow(id);
   const table = requireTable(row.table_id);
-  const warnings = storeValues(table, row, readValues(table, given), actor);
+  const warnings = storeValues(table, row, readValues(table, given, row.values), actor);
   announce(table.id, { action: 'row_updated', rowId: id, values: given, previous: row.values, actor });
   return { warnings };
 }
@@ -73,7 +73,7 @@ export function transitionRow(
   return runTransaction(() => {
     const row = requireRow(id);
     const source = requireTable(row.table_id);
-    const values = readValues(source, set ?? {});
+    const values = readValues(source, set ?? {}, row.values);
     const isChanged = Object.keys(values).length > 0;
     const warnings = isChanged ? storeValues(source, row, values, actor) : [];
     const change = { rowId: id, values: set ?? {}, previous: row.values, actor };

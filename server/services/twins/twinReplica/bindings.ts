@@ -41,8 +41,10 @@ export function bindCapability(
 /** Takes the place of what is deleted free, until the returned function is called. */
 export const followDeletions = (): (() => void) =>
   addListener((event, data) => {
-    if (event !== 'agent_deleted' && event !== 'job_deleted') return;
-    if (removeBindingsOf((data as { id: string }).id)) broadcast('map_updated', {});
+    const { id, appId } = data as { id: string; appId: string };
+    const isGone = event === 'agent_deleted' || event === 'job_deleted';
+    const isFreed = isGone ? removeBindingsOf(id) : event === 'app_deleted' && removeBindingsOf(appId, 'app');
+    if (isFreed) broadcast('map_updated', {});
   });
 
 export function unbindCapability(twinId: string, capabilityKey: string): void {

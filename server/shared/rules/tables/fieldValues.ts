@@ -15,6 +15,10 @@ export function losesDigits(given: unknown): boolean {
   return Number.isInteger(Number(given)) && !Number.isSafeInteger(Number(given)) && !isPower;
 }
 
+/** Whether the number that a row holds is given for it again, perhaps as a text. */
+export const isSameNumber = (stored: unknown, given: unknown): boolean =>
+  typeof stored === 'number' && String(stored) === String(given);
+
 /**
  * What a field keeps of a value that is given for it, or what is wrong with it. An empty value is none. Whether the row
  * that a relation names is there is for others to say.

@@ -1,20 +1,21 @@
 import { isRecord } from '../../../../shared/isRecord.ts';
-import type { FieldValue, TableField } from '../../../../shared/records/tables.ts';
+import type { FieldValue, RowValues, TableField } from '../../../../shared/records/tables.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
-import { readFieldValue } from '../../../../shared/rules/tables/fieldValues.ts';
+import { isSameNumber, readFieldValue } from '../../../../shared/rules/tables/fieldValues.ts';
 import { readTeamId } from '../../../../shared/rules/tables/teamId.ts';
 import type { TeamTable } from './tables.ts';
 
 /** By the keys of the fields. */
 type Values = Record<string, FieldValue>;
 
-/** What a fact tells of the values that are given for a row; null empties a field. */
-export function readValues(table: TeamTable, given: unknown): Values {
+/** What a fact tells of the values that are given for a row, which may hold some already; null empties a field. */
+export function readValues(table: TeamTable, given: unknown, stored: RowValues = {}): Values {
   if (!isRecord(given)) throw new Refusal(400, 'values must be an object');
   const read = Object.entries(given).map(([name, value]): [string, FieldValue] => {
     const field = fieldOf(table, name);
     if (!field) throw new Refusal(400, `unknown field: ${name}`);
-    return [field.logicalKey!, readValue(table, field, value)];
+    const held = stored[field.id];
+    return [field.logicalKey!, isSameNumber(held, value) ? held! : readValue(table, field, value)];
   });
   return Object.fromEntries(read);
 }

@@ -42,7 +42,7 @@ export async function updateRow(
 
 function planUpdate(id: string, given: Values, actor: string) {
   const { table, entity, row } = changeable(id);
-  const values = readValues(table, given);
+  const values = readValues(table, given, row.values);
   const fact: FactInput = {
     ...{ type: 'row.values_updated', entityKey: entity.key, payload: { values } },
     ...{ baseVersion: entity.version, actorKind: kindOf(actor) },
@@ -73,7 +73,7 @@ export async function transitionRow(
   actor = 'user',
 ): Promise<SentFact & { spawnedId: string | null; warnings: string[] }> {
   const { table, entity, row } = changeable(id);
-  const values = readValues(table, set ?? {});
+  const values = readValues(table, set ?? {}, row.values);
   const spawned = spawn ? planSpawn(table, id, spawn) : null;
   const sent = await enqueue(table.twin.id, {
     ...{ type: 'row.transitioned', entityKey: entity.key, payload: { set: values, spawn: spawned } },
