@@ -1,5 +1,6 @@
 import type { Node, ResolvedPos } from '@milkdown/kit/prose/model';
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state';
+import { lineEndOf, plainEnds, withEnds } from '../../../server/shared/rules/text/lineEnds.ts';
 import { replaceBlocks } from '../../shared/editing/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
 import type { StoredText } from './blocks.ts';
@@ -27,11 +28,11 @@ export async function openEditor(
     upload: async file => assetBase(docId) + encodeURIComponent(await upload(file)),
     pictures: assetBase(docId),
   });
-  let [frontMatter, stored] = take(text);
+  let [frontMatter, stored, lineEnd] = take(text);
 
-  function take(text: string): [frontMatter: string, StoredText<Node>] {
-    const [start, body] = splitFrontMatter(text);
-    return [start, markdown.read(forEditor(body, docId))];
+  function take(text: string): [frontMatter: string, StoredText<Node>, ReturnType<typeof lineEndOf>] {
+    const [start, body] = splitFrontMatter(plainEnds(text));
+    return [start, markdown.read(forEditor(body, docId)), lineEndOf(text)];
   }
 
   const { schema, plugins } = view.state;
@@ -44,16 +45,16 @@ export async function openEditor(
 
   function show(text: string): boolean {
     const shown = current().blocks;
-    const [start, next] = take(text);
+    const [start, next, end] = take(text);
     const step = replaceBlocks(view.state, shown, next.blocks, markdown.write);
     if (view.composing && changesParagraph(step, view.state.selection.$from)) return false;
-    [frontMatter, stored] = [start, next];
+    [frontMatter, stored, lineEnd] = [start, next, end];
     view.dispatch(step);
     return true;
   }
 
   return {
-    read: () => frontMatter + forFile(joinBlocks(current()), docId),
+    read: () => withEnds(frontMatter + forFile(joinBlocks(current()), docId), lineEnd),
     show,
     start: () => startBelowTitle(view),
     close,

@@ -170,3 +170,17 @@ test('whatever two write in different places is all there, once, and in its plac
     }
   }
 });
+
+test.each([
+  ['one has changed', ['a\r\nb\r\nc', 'a\nb\nc!', 'A\r\nb\r\nc'], 'A\nb\nc!'],
+  [
+    'nobody has changed',
+    ['a\r\nb\r\nc\r\nd', 'a\r\nb\r\nc\r\nd\r\n\r\ne', 'A\nb\r\nc\r\nd'],
+    'A\r\nb\r\nc\r\nd\r\n\r\ne',
+  ],
+])('lines end as %s them, and all alike', (_, [base, mine, theirs], text) => {
+  expect(mergeTexts({ base: base!, mine: mine!, theirs: theirs! }, 'both')).toEqual({
+    text,
+    isContested: false,
+  });
+});

@@ -1,9 +1,8 @@
-/** With the ends of lines that models write; programs of Windows write others. */
-const plain = (text: string): string => text.replaceAll('\r\n', '\n');
+import { lineEndOf, plainEnds, withEnds } from '../../shared/rules/text/lineEnds.ts';
 
 /** The end of a line, or a letter with its accents and parts, which Macs write as signs of their own. */
 const LETTER = /\r\n|[\u1100-\u115f\uac00-\ud7a3][\u1160-\u11ff]+|\P{M}\p{M}+|./gsu;
-const asTyped = (text: string): string => plain(text).normalize('NFC');
+const asTyped = (text: string): string => plainEnds(text).normalize('NFC');
 
 /** What stands around each place of a text, whichever way its lines end and its letters are written there. */
 export function splitAt(content: string, text: string): string[] {
@@ -31,9 +30,5 @@ export function splitAt(content: string, text: string): string[] {
 }
 
 /** What replaces a text, with the line ends that the others have, unless these are what is to change. */
-export function asWrittenIn(content: string, text: string, replacement: string): string {
-  const count = content.split('\n').length - 1;
-  if (count === 0 || plain(text) === plain(replacement)) return replacement;
-  const isOfWindows = (content.split('\r\n').length - 1) * 2 > count;
-  return isOfWindows ? plain(replacement).replaceAll('\n', '\r\n') : plain(replacement);
-}
+export const asWrittenIn = (content: string, text: string, replacement: string): string =>
+  plainEnds(text) === plainEnds(replacement) ? replacement : withEnds(replacement, lineEndOf(content));

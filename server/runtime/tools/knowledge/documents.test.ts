@@ -88,6 +88,12 @@ test('an agent edits lines that end as those of Windows do', async () => {
   await call('kb_edit', { doc_id: id, old_string: 'Tea\nin bags', new_string: 'Tea\nloose' });
   await call('kb_edit', { doc_id: id, old_string: 'loose', new_string: 'loose\nfresh' });
   expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose\r\nfresh');
+  await call('kb_write', { doc_id: id, content: 'Bye\nAnn', mode: 'append' });
+  expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose\r\nfresh\r\n\r\nBye\r\nAnn');
+  await call('kb_read', { doc_id: id });
+  updateDoc(id, { content: getDoc(id).content.replace('fresh', 'fresh\r\nor dried') });
+  await call('kb_write', { doc_id: id, content: '# Offer\n\nTea\nloose\nfresh\n\nBye\nBen' });
+  expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose\r\nfresh\r\nor dried\r\n\r\nBye\r\nBen');
 });
 
 test('the tree names documents as all tools take them', async () => {

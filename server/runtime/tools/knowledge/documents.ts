@@ -1,4 +1,5 @@
 import { diffIndices } from 'node-diff3';
+import { lineEndOf, withEnds } from '../../../shared/rules/text/lineEnds.ts';
 import { mergeTextsBy } from '../../../shared/rules/text/mergeTexts.ts';
 import { passageOf } from '../../../shared/rules/text/passage.ts';
 import type { CallContext } from '../../session/types.ts';
@@ -257,7 +258,7 @@ async function replace({ documents, agentId, call }: Writer, id: string, given: 
     const room = { ...call, resultTokens: call.resultTokens - REFUSAL_TOKENS };
     throw new ToolRefusal(`${UNREAD}\n${readPage(documents, id, room)}`);
   }
-  const theirs = withoutCutMark(given);
+  const theirs = withEnds(withoutCutMark(given), lineEndOf(now));
   const content = mergeTextsBy(diffIndices, { base, mine: now, theirs }, 'both').text;
   await documents.write(id, content, agentId);
   seen.set(theirs);
@@ -268,7 +269,8 @@ async function replace({ documents, agentId, call }: Writer, id: string, given: 
 async function append({ documents, agentId, call }: Writer, id: string, given: string): Promise<string> {
   existing(documents, id);
   const now = documents.read(id);
-  const add = (text: string) => `${text.trimEnd()}\n\n${given}`;
+  const added = withEnds(`\n\n${given}`, lineEndOf(now));
+  const add = (text: string) => text.trimEnd() + added;
   const content = add(now);
   await documents.write(id, content, agentId);
   seenText(call, id).addChange(now, content, add);

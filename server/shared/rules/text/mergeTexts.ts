@@ -1,6 +1,7 @@
 import { cellsOf, isTable, withColumnsOf } from '../tables/tableColumns.ts';
 import { alignTexts, commonEnds, type Diff } from './alignTexts.ts';
 import { fenceBehind } from './codeFence.ts';
+import { lineEndOf, plainEnds, withEnds } from './lineEnds.ts';
 
 export interface Versions {
   /** What both started from. */
@@ -71,6 +72,7 @@ export function mergeTextsBy(diff: Diff, versions: Versions, kept: Kept): Merged
   const { base, mine, theirs } = versions;
   if (mine === base || mine === theirs) return { text: theirs, isContested: false };
   if (theirs === base) return { text: mine, isContested: false };
+  if ((base + mine + theirs).includes('\r\n')) return mergeWithEnds(diff, versions, kept);
   let isContested = false;
   const contest: Settle = (_, mine, theirs) => {
     isContested = true;
@@ -118,6 +120,15 @@ export function mergeTextsBy(diff: Diff, versions: Versions, kept: Kept): Merged
     }, contest),
   );
   return { text: mergeBlocks(versions), isContested };
+}
+
+/** How lines end is no change of theirs. */
+function mergeWithEnds(diff: Diff, { base, mine, theirs }: Versions, kept: Kept): Merged {
+  const plain = { base: plainEnds(base), mine: plainEnds(mine), theirs: plainEnds(theirs) };
+  const { text, isContested } = mergeTextsBy(diff, plain, kept);
+  const was = lineEndOf(base);
+  const my = lineEndOf(mine) ?? was;
+  return { text: withEnds(text, my === was ? (lineEndOf(theirs) ?? was) : my), isContested };
 }
 
 const whenAllHave =
