@@ -4,7 +4,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
-import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench, typeBlindly } from '../testing/browser.ts';
 import { say as sayTo, withModel } from '../testing/chat.ts';
 import { addJob, finish } from '../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer, wordsOf } from '../testing/modelServer.ts';
@@ -436,6 +436,29 @@ test.each<[string, ModelAnswer, string]>([
   await page.locator('article', { hasText: said }).waitFor();
   await page.reload();
   await page.locator('article', { hasText: said }).waitFor();
+});
+
+test('what is written on to an agent that others delete goes to nobody else, and can be copied', async () => {
+  await using model = await startModelServer();
+  const agents = ['ann', 'ben'];
+  const browser = { permissions: ['clipboard-read', 'clipboard-write'] };
+  await using workbench = await openWorkbench({ ...withModel(model, { agents }), browser });
+  const { page, backend } = workbench;
+  await page.getByRole('button', { name: 'Agent ann' }).click();
+  const composer = page.getByRole('textbox', { name: 'Type a message' });
+  await composer.click();
+  await page.keyboard.type('Dear Ann, please p');
+  await backend.json('/api/crewai/agents/ann', { method: 'DELETE' });
+  await page.getByText('“Agent ann” was deleted').waitFor();
+  await typeBlindly(page, 'ay Bob⏎ ⇥⏎');
+  await page.waitForTimeout(1500);
+  await page.keyboard.type('before noon\n');
+  expect(await composer.inputValue()).toBe('');
+  await page.getByRole('button', { name: 'Copy what you wrote' }).click();
+  await composer.click();
+  await page.keyboard.press('Control+V');
+  expect(await composer.inputValue()).toBe('Dear Ann, please p');
+  expect(model.requests).toHaveLength(0);
 });
 
 test('a reply that ends while the connection is lost is found whole', async () => {

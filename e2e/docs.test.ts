@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { textVersion } from '../server/shared/rules/text/textVersion.ts';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openWorkbench, typeBlindly } from '../testing/browser.ts';
 
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -68,27 +68,62 @@ async function copyAll(page: Page): Promise<Record<string, string>> {
 const PATIENT = { timeout: 180_000 };
 
 test(
-  'whoever writes in a document that an agent deletes presses nothing in the next one',
+  'whoever writes on in a document that an agent deletes writes, presses and deletes nothing else',
   PATIENT,
   async () => {
     await using workbench = await openWorkbench();
     const { page, backend } = workbench;
-    const table = '# Prices\n\n| Tent | Price |\n| -- | --: |\n| Ridge | 90 |';
-    const kept = await addDoc(backend, table);
-    const gone = await addDoc(backend, '# Offer\n\nDear');
+    const table = '# Stock\n\n| Tent | Pieces |\n| -- | -- |\n| Ridge | - |\n| Dome | - |';
+    const gone = await addDoc(backend, table);
+    const kept = await addDoc(backend, '# Contract\n\nDear');
     await openDocs(page);
-    await button(page, 'Offer').press('Enter');
-    await editor(page).getByRole('heading', { name: 'Offer' }).waitFor();
-    await writeAtEnd(page, ' customer');
+    await button(page, 'Stock').press('Enter');
+    await editor(page).getByRole('cell', { name: '-' }).first().click();
+    await page.keyboard.type('5 pieces');
+    await page.keyboard.press('Tab');
     await backend.json(`/api/docs/${gone}`, { method: 'DELETE' });
     await page.getByText('Document deleted').waitFor();
-    await page.keyboard.type(' a b\n c');
-    await editor(page).getByRole('heading', { name: 'Prices' }).waitFor();
+    await typeBlindly(page, 'new ones⇥7 pieces⇥old ones⇥⏎ ⇥ ⇥⏎');
+    await page.getByText('Select or create a document').waitFor();
     expect(await page.getByRole('searchbox').inputValue()).toBe('');
     expect(await page.getByRole('dialog').count()).toBe(0);
+
+    // After a moment the keyboard works as ever.
+    await page.waitForTimeout(1500);
+    await page.keyboard.press('Tab');
+    expect(await page.locator(':focus').count()).toBe(1);
     await button(page, 'New Document').press('Enter');
     await page.getByPlaceholder('Document title').waitFor();
-    expect(await contentOf(backend, kept)).toBe(table);
+    expect((await backend.json('/api/docs')).docs).toHaveLength(1);
+    expect(await contentOf(backend, kept)).toBe('# Contract\n\nDear');
+  },
+);
+
+test(
+  'code in a file of Windows is edited like any other, and all its lines end as before',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const text = '# Start\n\n```\ncd shop\nnpm ci\nnpm start\n```\n\nThen wait';
+    const id = await addDoc(backend, 'x');
+    // One line ends in another way.
+    const stored = text.replaceAll('\n', '\r\n').replace('\r\n', '\n');
+    await write(backend, id, stored);
+    await openDocs(page);
+    await page.locator('.cm-line', { hasText: 'npm start' }).click();
+    expect(await contentOf(backend, id)).toBe(stored);
+    await page.keyboard.press('End');
+    await page.keyboard.type(' --port 80');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('exxit');
+    for (const key of ['ArrowLeft', 'ArrowLeft', 'Backspace']) await page.keyboard.press(key);
+    await editor(page).getByText('Then wait').click();
+    await page.keyboard.press('End');
+    await page.keyboard.type('\nand see');
+    await isStored(backend, id, content => content.includes('see'));
+    const expected = text.replace('start', 'start --port 80\nexit').replace('wait', 'wait\n\nand see');
+    expect(await contentOf(backend, id)).toBe(expected.replaceAll('\n', '\r\n'));
   },
 );
 

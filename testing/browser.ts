@@ -51,6 +51,13 @@ export function openScreen(page: Page, title: string): Promise<void> {
   return page.getByRole('navigation').getByTitle(title, { exact: true }).press('Enter');
 }
 
+/** Types as somebody who looks at their paper: `⇥` is the Tab key, and `⏎` Enter. */
+export async function typeBlindly(page: Page, text: string): Promise<void> {
+  for (const sign of text) {
+    await page.keyboard.press({ '⇥': 'Tab', '⏎': 'Enter', ' ': 'Space' }[sign] ?? sign, { delay: 10 });
+  }
+}
+
 export function launchBrowser(): Promise<Browser> {
   const executablePath = findChromium();
   if (!executablePath) throw new Error('Chromium is not installed; "npm test" says how to get it.');

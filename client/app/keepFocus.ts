@@ -1,41 +1,81 @@
 import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount } from 'vue';
 import { notePlace, returnFocus } from '../shared/keyboard/returnFocus.ts';
+import { dropStrayKeys } from '../shared/keyboard/strayKeys.ts';
+
+const isText = (element: Element | null): boolean => element?.matches(':read-write') ?? false;
+
+/** A shortcut may lead to another screen, but not later. */
+const SHORTCUT_MS = 500;
 
 /**
  * What is removed takes the keyboard with it: a row that is deleted, or a whole screen when something opens. Unless the
  * screen says where it goes on, it goes to what stands there now, also when that comes later. But whoever is in the middle
- * of a text that somebody else deletes types on for a moment, and those keys must not press what stands there now.
+ * of a text that somebody else deletes types on for a moment, and those keys must not reach what stands there now.
  */
 export function keepFocus(): void {
   let focused: Element | null = null;
+  /** In a field, and nothing that the user has done may have removed it. */
   let isWriting = false;
+  /** In a field, but not a key yet. */
+  let isFresh = false;
+  /** That field is gone: whoever begins to write now doesn't know it. */
+  let mayBegin = false;
+  let later: ReturnType<typeof setTimeout> | undefined;
   const observer = new MutationObserver(() => {
+    if (focused?.isConnected !== false) return;
+    if (isWriting) leaveText();
+    else if (isFresh) mayBegin = true;
     // The screen comes first.
-    if (focused?.isConnected === false) setTimeout(findPlace);
+    else setTimeout(findPlace);
   });
+
+  function leaveText(): void {
+    focused = null;
+    isWriting = false;
+    dropStrayKeys();
+  }
 
   function findPlace(): void {
     const isLost = focused?.isConnected === false && document.activeElement === document.body;
-    if (!isLost) return;
-    if (isWriting) focused = null;
-    else returnFocus(focused);
+    if (isLost) returnFocus(focused);
   }
 
+  function onKey({ key, ctrlKey, metaKey, target }: KeyboardEvent): void {
+    clearTimeout(later);
+    const isShortcut = ctrlKey || metaKey;
+    if (mayBegin && key.length === 1 && !isShortcut) dropStrayKeys();
+    mayBegin = false;
+    isFresh = false;
+    const isEnd = key === 'Escape' || (key === 'Enter' && (isShortcut || target instanceof HTMLInputElement));
+    isWriting = isText(target as Element) && !isEnd && !isShortcut && key !== 'Tab';
+    // In a table Tab leads to the next cell, and most shortcuts only change the text.
+    if (isEnd || isWriting) return;
+    later = setTimeout(
+      () => {
+        isWriting = target === document.activeElement && isText(focused);
+      },
+      isShortcut ? SHORTCUT_MS : 0,
+    );
+  }
+  useEventListener(document, 'keydown', onKey, { capture: true });
   useEventListener(
     document,
-    'keydown',
-    ({ key, ctrlKey, metaKey, target }) => {
-      const isEnd =
-        ['Escape', 'Tab'].includes(key) || (key === 'Enter' && target instanceof HTMLInputElement);
-      isWriting = !isEnd && !ctrlKey && !metaKey && (target as Element).matches(':read-write');
+    'pointerdown',
+    ({ target }) => {
+      isWriting &&= focused?.contains(target as Node) === true;
+      mayBegin = false;
     },
     { capture: true },
   );
   useEventListener(document, 'focusin', ({ target }) => {
     observer.disconnect();
+    clearTimeout(later);
+    if (isWriting && focused?.isConnected === false) dropStrayKeys();
     focused = target as Element;
     isWriting = false;
+    isFresh = isText(focused);
+    mayBegin = false;
     // Who uses the mouse looks for nothing.
     if (!focused.matches(':focus-visible')) return;
     notePlace(focused);

@@ -85,6 +85,8 @@ function readDrafts(): Record<string, OpenDraft> {
   );
 }
 
+export const readDraftText = (sessionId: string): string => readDrafts()[sessionId]?.t ?? '';
+
 /** The files that go with what isn't sent yet. */
 export const readDraftFiles = (sessionId: string) => readStored<Attachment[]>(FILES_KEY)[sessionId] ?? [];
 

@@ -4,9 +4,10 @@ import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { copyText } from '../../shared/platform/copyText.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
 import { useToast } from '../../shared/toast.ts';
-import { readDraftFiles } from './drafts.ts';
+import { readDraftFiles, readDraftText } from './drafts.ts';
 import { keepNewest } from './newest.ts';
 import { recallOpenChat } from './openChat.ts';
 import {
@@ -98,8 +99,19 @@ export function useSessions() {
     const gone = list.value.find(
       session => session.type === type && !own.includes(session) && isOpen(session),
     );
-    if (gone) useToast().toast.info(t('chat.sessions.deleted', { name: gone.name }));
+    if (gone) tellGone(gone);
     list.value = [...list.value.filter(session => session.type !== type), ...own];
+  }
+
+  /** What was written for it is for nobody else, but may be long. */
+  function tellGone({ id, name }: ChatSession): void {
+    const { toast } = useToast();
+    const notice = t('chat.sessions.deleted', { name });
+    const draft = readDraftText(id);
+    const told = { done: t('chat.message.copied'), failed: t('chat.message.copyFailed') };
+    const copy = { label: t('chat.sessions.copyDraft'), run: () => copyText(draft, told) };
+    if (draft.trim()) toast.ask(notice, copy);
+    else toast.info(notice);
   }
 
   /** Where a message to an agent or a crew belongs. */

@@ -14,6 +14,7 @@ export default {
       noAgents: 'No Agents online',
       configureAdapter: 'Create one under “Agents”',
       deleted: '“{name}” was deleted',
+      copyDraft: 'Copy what you wrote',
       offline: 'Offline',
       offlineLong: 'Offline',
       noMessages: 'No messages yet',

@@ -13,6 +13,7 @@ export default {
       draft: '【草稿】',
       noAgents: '暂无 Agent 在线',
       deleted: '「{name}」已被删除',
+      copyDraft: '复制已写的内容',
       configureAdapter: '请在「Agent设置」中新建',
       offline: '离线',
       offlineLong: '已离线',
