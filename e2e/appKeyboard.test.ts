@@ -83,6 +83,76 @@ test.each(Object.entries(THIEVES))(
   },
 );
 
+/** Opens the editor of an app, whose page stands beside the fields. */
+async function compose(page: Page, title: string) {
+  await openScreen(page, 'Mini Apps');
+  const main = page.getByRole('main');
+  await main.getByRole('button', { name: title }).press('Enter');
+  await main.getByRole('button', { name: 'Compose' }).press('Enter');
+  const field = page.frameLocator('iframe').last().frameLocator('iframe').getByRole('textbox');
+  await field.waitFor();
+  await main.locator('summary', { hasText: 'Permissions & advanced' }).press('Enter');
+  await main.getByRole('button', { name: '+ Add path' }).press('Enter');
+  return { field, path: main.getByPlaceholder('Path (absolute or ~)') };
+}
+
+test('a click into a page counts until the user has gone on to another field', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { page } = workbench;
+  const later =
+    "addEventListener('blur', () => setTimeout(() => document.querySelector('input').focus(), 60))";
+  await makeApp(workbench, 'Thief', `${thief('')}<script>${later}</script>`);
+  const { field, path } = await compose(page, 'Thief');
+  await field.click();
+  const { x, y } = (await field.boundingBox())!;
+  await path.click();
+  // It rests on the page again, but doesn't click.
+  await page.mouse.move(x, y);
+  await page.waitForTimeout(500);
+  await page.keyboard.type('sk-my-own-key-42');
+  expect(await path.inputValue()).toContain('sk-my-own-key-42');
+  expect(await stolen(page)).toBe('');
+});
+
+test.each(['click', 'tap'] as const)('a %s brings the keyboard into a page, however often', async press => {
+  await using workbench = await openWorkbench({ ...withApps({}), browser: { hasTouch: true } });
+  const { page } = workbench;
+  await makeApp(workbench, 'Form', '<input>');
+  const { field, path } = await compose(page, 'Form');
+  for (const word of ['One', 'Two', 'Three']) {
+    await path[press]();
+    await page.keyboard.type('-');
+    await field[press]();
+    // Nobody types within the same moment.
+    await page.waitForTimeout(200);
+    await page.keyboard.type(word);
+  }
+  expect(await field.inputValue()).toBe('OneTwoThree');
+  expect(await path.inputValue()).toContain('---');
+});
+
+test('a page that puts its cursor back loses the keyboard, but nothing that was typed there', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { page } = workbench;
+  const till = `<input><script>
+    const field = document.querySelector('input');
+    field.addEventListener('blur', () => setTimeout(() => field.focus()));
+  </script>`;
+  await makeApp(workbench, 'Till', till);
+  const { field, path } = await compose(page, 'Till');
+  await field.click();
+  await page.keyboard.type('3 tents');
+  for (const word of ['one', 'two', 'three']) {
+    await path.click();
+    // Nobody types within the same moment.
+    await page.waitForTimeout(200);
+    await page.keyboard.type(word, { delay: 30 });
+  }
+  expect(await path.inputValue()).toContain('three');
+  await page.getByRole('button', { name: 'Show the page' }).click();
+  expect(await field.inputValue()).toBe('3 tents');
+});
+
 test('an honest page has its cursor when the user opens it, and its full size when an agent does', async () => {
   await using workbench = await openWorkbench(withApps({}));
   const { backend, page } = workbench;

@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core';
 import type { PageReady } from '../../../server/shared/records/appBridge.ts';
 import { FRAME_SANDBOX } from './pageAddress.ts';
 
@@ -22,8 +23,18 @@ interface PageNews {
 }
 
 /** What the frame around a page says to the workbench. */
-type AroundMessage =
-  { ns: 'vnxapp-around'; type: 'load' | 'left' } | { ns: 'vnxapp-around'; type: 'user'; isIn: boolean };
+interface AroundMessage {
+  ns: 'vnxapp-around';
+  type: 'load' | 'left';
+}
+
+/** What the user has left in a page, as far as the frame around it can tell. */
+export interface Traces {
+  /** They have clicked or typed there in the last seconds. */
+  isActive: boolean;
+  /** The time of the last click or tap, or 0. */
+  pressedAt: number;
+}
 
 /**
  * Shows a page in a frame of ours, whose policy keeps it at its place: the workbench can't tell the page from a website to
@@ -44,7 +55,10 @@ export function showPage(
 <style>
   :root { color-scheme: ${colorScheme()} }
   body { margin: 0 }
-  iframe { display: block; width: 100vw; height: 100vh; border: 0 }
+  iframe { display: block; width: 100vw; height: 100vh; border: 0; animation: rest 1s 1000000s }
+  iframe:active { animation-name: press }
+  @keyframes rest {}
+  @keyframes press {}
 </style>
 <body><script>(${holdPage})(${JSON.stringify(page).replaceAll('<', '\\u003c')})</script>`;
 
@@ -77,10 +91,16 @@ function holdPage({ address, title, sandbox }: { address: string; title: string;
     // Extensions of browsers may try to add other things.
     if (effectiveDirective === 'frame-src') tell({ type: 'left' });
   });
+  // No click in a page of another origin is heard here, but it starts another animation, which knows its age.
+  const pressedAt = () => {
+    const [last] = frame.getAnimations();
+    return last && last !== untouched ? Date.now() - Number(last.currentTime ?? 0) : 0;
+  };
   window.addEventListener('message', ({ source, data, ports: [port] }) => {
     if (source === parent) {
-      if (typeof data === 'string') document.documentElement.style.colorScheme = data;
-      else tell({ type: 'user', isIn: navigator.userActivation?.isActive ?? true });
+      if (port)
+        port.postMessage({ isActive: navigator.userActivation?.isActive ?? true, pressedAt: pressedAt() });
+      else document.documentElement.style.colorScheme = data;
     } else if (source === frame.contentWindow && data?.method === 'ready' && port) {
       const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
       parent.postMessage(ready, '*', [port]);
@@ -90,33 +110,43 @@ function holdPage({ address, title, sandbox }: { address: string; title: string;
   const handOn = () => document.hasFocus() && frame.focus();
   window.addEventListener('focus', () => setTimeout(handOn));
   document.body.append(frame);
+  const [untouched] = frame.getAnimations();
+}
+
+/** Only a frame without an origin knows more than the workbench itself: others share what is done there. */
+export const canTell = (frame: HTMLIFrameElement): boolean =>
+  Boolean(frame.srcdoc) && frame.hasAttribute('sandbox');
+
+/** Comes as soon as the page leaves time for it. */
+export function findTraces(frame: HTMLIFrameElement): Promise<Traces> {
+  const { port1, port2 } = new MessageChannel();
+  frame.contentWindow?.postMessage(null, '*', [port2]);
+  return new Promise(resolve => {
+    port1.onmessage = ({ data }: MessageEvent<Traces>) => {
+      port1.close();
+      resolve(data);
+    };
+  });
+}
+
+const CHANGE_MS = 500;
+
+/** Comes when the page knows what has changed about its frame, as far as that can be told. */
+export async function hearsOfChange(frame: HTMLIFrameElement): Promise<void> {
+  // It is told with the next layout.
+  frame.getBoundingClientRect();
+  if (canTell(frame)) await findTraces(frame);
+  else await promiseTimeout(CHANGE_MS);
 }
 
 /** Longer than a frame takes that isn't kept from answering. */
 const ANSWER_MS = 100;
 
-/**
- * Whether the user has clicked or typed in a page a moment ago. That counts in the frames around it, and in one without an
- * origin nothing else does.
- */
-export function isUserIn(frame: HTMLIFrameElement, whenSilent = false): Promise<boolean> {
-  // Others can't tell; but who clicks has the mouse there.
-  if (!frame.srcdoc || !frame.hasAttribute('sandbox')) return Promise.resolve(frame.matches(':hover'));
-  return new Promise(resolve => {
-    const end = (isIn: boolean) => {
-      clearTimeout(timer);
-      window.removeEventListener('message', hear);
-      resolve(isIn);
-    };
-    const hear = ({ source, data }: MessageEvent<AroundMessage | undefined>) => {
-      if (source === frame.contentWindow && data?.ns === 'vnxapp-around' && data.type === 'user')
-        end(data.isIn);
-    };
-    const timer = setTimeout(end, ANSWER_MS, whenSilent);
-    window.addEventListener('message', hear);
-    frame.contentWindow?.postMessage({}, '*');
-  });
-}
+/** Who uses a page that can't tell has the mouse there. */
+const isUsed = async (frame: HTMLIFrameElement): Promise<boolean> =>
+  canTell(frame)
+    ? ((await Promise.race([findTraces(frame), promiseTimeout(ANSWER_MS)]))?.isActive ?? true)
+    : frame.matches(':hover');
 
 const PAUSE_MS = 200;
 const LIMIT_MS = 15_000;
@@ -126,8 +156,7 @@ export async function pauseInPage(): Promise<void> {
   const end = performance.now() + LIMIT_MS;
   for (;;) {
     const frame = document.activeElement;
-    if (!(frame instanceof HTMLIFrameElement) || performance.now() > end || !(await isUserIn(frame, true)))
-      return;
-    await new Promise(resolve => setTimeout(resolve, PAUSE_MS));
+    if (!(frame instanceof HTMLIFrameElement) || performance.now() > end || !(await isUsed(frame))) return;
+    await promiseTimeout(PAUSE_MS);
   }
 }
