@@ -4,8 +4,8 @@ import { _parseConventionsBlock } from './conventions.ts';
 const TYPES = ['text', 'textarea', 'select'] as const;
 
 export function _parseAppInputs(text: string): PlandeckAppInput[] {
-  // A key is one word; whoever writes by hand may put the rest of an input below it.
-  const groups = _parseConventionsBlock(text, name => name !== 'key');
+  // All others are single words or a list, and whoever writes by hand may put further fields of the input below them.
+  const groups = _parseConventionsBlock(text, name => name === 'label');
   if (typeof groups === 'string') return [];
   const inputs: Record<string, string>[] = [];
   for (const group of groups) {

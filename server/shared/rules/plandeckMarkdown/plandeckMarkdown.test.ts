@@ -151,6 +151,13 @@ test.each<[string, string, Partial<Plandeck>]>([
     },
   ],
   [
+    'the options of an input below its type',
+    '## App Inputs\n- **key**: city\n- **type**: select\n  - **options**: Rome, Oslo\n- **required**: true',
+    {
+      appInputs: [{ key: 'city', label: 'city', type: 'select', required: true, options: ['Rome', 'Oslo'] }],
+    },
+  ],
+  [
     'conventions in prose',
     '## Conventions\n### Output Conventions\nA table.\n### 输入约定\n-',
     { conventions: { input: [], output: 'A table.', errorHandling: [] } },
