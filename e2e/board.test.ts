@@ -368,6 +368,31 @@ test('a job is saved whole or not at all when others have deleted steps of it', 
   expect(await stored()).toEqual(['First', 'Four', 'Fifth']);
 });
 
+test('what a lost connection has left in a job is told, and goes when it is taken out of the form', async () => {
+  await using workbench = await openWorkbench(withModel(await startModelServer()));
+  const { page, backend } = workbench;
+  const { id } = await addJob(backend, [{ title: 'One', agent: 'agent-001' }]);
+  const stored = async () => (await stepsOf(backend, id)).map(({ title }: { title: string }) => title);
+  await openBoard(page);
+  await press(page, 'Report');
+  await press(page, 'Edit');
+  await part(page, 1).getByLabel('Title').fill('First');
+  await press(page, '+ Add Task');
+  await part(page, 2).getByLabel('Title').fill('Second');
+  await part(page, 2).getByRole('combobox').selectOption({ index: 1 });
+  await page.route('**/api/job-steps/*', route => route.abort());
+  await press(page, 'Save');
+  await page.getByText('Some of the changes are already in the job').waitFor();
+  expect(await stored()).toEqual(['One', 'Second']);
+  await page.unroute('**/api/job-steps/*');
+
+  await part(page, 2).getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await press(page, 'Save');
+  await page.getByLabel('Job name').waitFor({ state: 'detached' });
+  expect(await stored()).toEqual(['First']);
+});
+
 test('the board shows what the chat asks for, and lets go of what others delete', async () => {
   await using model = await startModelServer();
   model.answerAlways(request => finish(request));

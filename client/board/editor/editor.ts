@@ -27,7 +27,8 @@ export const useJobEditor = defineStore('jobEditor', () => {
   const draft = ref<JobDraft | null>(null);
   /** As it was when the edit began. */
   let job: Job | undefined;
-  let stepsBefore: StoredStep[] = [];
+  /** The steps of then, and those that a save has left behind. */
+  let stepIds: string[] = [];
   /** What the form held then of these steps, whatever has become of agents and cards since. */
   let formOf: (steps: StoredStep[]) => JobDraft;
 
@@ -44,7 +45,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
     const before = structuredClone(toRaw(chosen));
     const [agents, cards] = [board.agents, plandecks.plandecks];
     job = before;
-    stepsBefore = steps;
+    stepIds = steps.map(({ id }) => id);
     formOf = stored => draftOfJob(before, stored, agents, cards);
     draft.value = formOf(steps);
   }
@@ -55,7 +56,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
 
   const removedSteps = () => {
     const kept = draft.value?.steps.map(({ key }) => key) ?? [];
-    return stepsBefore.map(({ id }) => id).filter(id => !kept.includes(id));
+    return stepIds.filter(id => !kept.includes(id));
   };
 
   const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
@@ -77,6 +78,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
       if (fault || !(await mayUseOutsiders(written))) return false;
       await saveJob(before, written, removedSteps());
     } catch (error) {
+      stepIds = [...new Set([...stepIds, ...written.steps.flatMap(({ stored }) => stored?.id ?? [])])];
       const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
       toast.error(t('board.toast.saveFailed', { msg }));
       return false;

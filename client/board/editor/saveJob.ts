@@ -2,6 +2,7 @@ import type { Job } from '../../../server/shared/records/jobs.ts';
 import { api, isMissing } from '../../shared/api/index.ts';
 import type { StepFields } from '../../shared/api/jobs.ts';
 import { changesOf } from '../../shared/editing/changes.ts';
+import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { type JobDraft, jobFields, leadsAsStored, type StepDraft, stepFields } from './draft.ts';
 
@@ -13,6 +14,7 @@ type TakeBack = () => Promise<unknown>;
  */
 export async function saveJob(job: Job, draft: JobDraft, removed: string[]): Promise<void> {
   let done: TakeBack[] = [];
+  let isPartlyStored = false;
   try {
     // New steps come first, so that reviews can name them.
     for (const [at, step] of draft.steps.entries()) {
@@ -26,11 +28,17 @@ export async function saveJob(job: Job, draft: JobDraft, removed: string[]): Pro
       await removeStep(id);
       // It can't be brought back, and the other steps may have led to it.
       done = [];
+      isPartlyStored = true;
     }
     await useBoardStore().updateJob(job.id, changesOf(jobFields(draft), job));
   } catch (error) {
-    for (const takeBack of done.toReversed()) await takeBack().catch(() => {});
-    throw error;
+    for (const takeBack of done.toReversed()) {
+      await takeBack().catch(() => {
+        isPartlyStored = true;
+      });
+    }
+    if (!isPartlyStored) throw error;
+    throw new Error(`${(error as Error).message}\n${t('board.toast.partlyStored')}`, { cause: error });
   }
 }
 

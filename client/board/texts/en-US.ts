@@ -186,6 +186,7 @@ export default {
       jobDeleted: 'Job deleted',
       jobGone: 'This job was deleted',
       deleteFailed: 'Delete failed: {msg}',
+      partlyStored: 'Some of the changes are already in the job. Save again to store the rest',
       saveFailed: 'Save failed: {msg}',
       idCopied: 'Job ID copied',
       copyFailed: 'Copy failed. Please copy manually',

@@ -168,6 +168,7 @@ export default {
       jobDeleted: '工作已删除',
       jobGone: '这项工作已被删除',
       deleteFailed: '删除失败：{msg}',
+      partlyStored: '部分修改已写入工作，请再次保存以完成其余修改',
       saveFailed: '保存失败：{msg}',
       idCopied: '工作 ID 已复制',
       copyFailed: '复制失败，请手动复制',
