@@ -69,9 +69,19 @@ export function insertEvent(agentId: string, event: NewSessionEvent, place = tak
   queryRun(
     `INSERT INTO runtime_context_events (event_id, agent_id, seq, event_type, role, content, raw_content,
       payload_json, fidelity, timestamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    [eventId, agentId, seq, type, role, content, rawContent, JSON.stringify(payload), fidelity, timestamp],
+    [eventId, agentId, seq, type, role, content, rawContent, toPayload(payload), fidelity, timestamp],
   );
   return stored;
+}
+
+/**
+ * People also go back to an earlier release for a while. That hands all `images` to the model as they are, which refuses
+ * every request with a file among them, and leaves alone what has another name.
+ */
+function toPayload(fields: object): string {
+  const { images, ...payload }: Pick<UserMessage, 'images'> = fields;
+  const areFiles = images?.some(picture => typeof picture !== 'string');
+  return JSON.stringify({ ...payload, [areFiles ? 'pictures' : 'images']: images });
 }
 
 export function listEvents(scope: ConversationScope, afterSeq = 0): StoredEvent[] {
@@ -108,8 +118,10 @@ export function getEvent(scope: ConversationScope, eventId: string): StoredEvent
 }
 
 export function toEvent(row: EventRow): StoredEvent {
+  const { pictures, ...payload } = parseJson<{ pictures?: UserMessage['images'] }>(row.payload_json, {});
   return {
-    ...parseJson<object>(row.payload_json, {}),
+    ...payload,
+    ...(pictures && { images: pictures }),
     eventId: row.event_id,
     seq: row.seq,
     type: row.event_type,

@@ -31,7 +31,7 @@ export function nameFormerPictures(
     const files = findPictures(attachments.filter(({ isImage }) => isImage).map(({ path }) => path));
     if (files.length === 0) continue;
     queryRun(
-      `UPDATE runtime_context_events SET payload_json = JSON_SET(payload_json, '$.images', JSON(?))
+      `UPDATE runtime_context_events SET payload_json = JSON_SET(JSON_REMOVE(payload_json, '$.images'), '$.pictures', JSON(?))
         WHERE event_id = ? AND JSON_VALID(payload_json) AND JSON_ARRAY_LENGTH(payload_json, '$.images') = ?`,
       [JSON.stringify(files), eventId, files.length],
     );

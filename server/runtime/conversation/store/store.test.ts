@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { reviewOf } from '../../../../testing/chat.ts';
-import { initDb } from '../../../models/db.ts';
+import { initDb, queryGet } from '../../../models/db.ts';
 import { addMessage } from '../../../models/messageLog.ts';
 import type { NewSessionEvent } from '../../session/types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
@@ -12,6 +12,7 @@ import {
   commitSegment,
   completeReview,
   createPendingSegment,
+  getEvent,
   getSnapshot,
   listActiveEvents,
   listEvents,
@@ -255,6 +256,18 @@ describe('reading', () => {
     expect(read(scope, { eventIds: [eventId], offset: 256 })).toMatchObject({
       events: [{ content: 'x'.repeat(44), nextOffset: null }],
     });
+  });
+
+  it('keeps the files of pictures where an earlier release hands none of them to the model', () => {
+    const images = [{ path: '/photo.png', bytes: 5, mention: '[photo.png]' }];
+    const { eventId } = append(scope.agentId, user('look', { images }));
+    expect(getEvent(scope, eventId)).toMatchObject({ images });
+    expect(
+      queryGet(
+        `SELECT payload_json ->> '$.images' AS images FROM runtime_context_events WHERE event_id = ?`,
+        [eventId],
+      ),
+    ).toEqual({ images: null });
   });
 
   it('holds no picture data and cuts long arguments, so that every event can be read', () => {

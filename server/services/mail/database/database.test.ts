@@ -77,7 +77,6 @@ test('brings a file of the first version up to date', () => {
 
 test('knows a draft that was changed after its mail had been handed over', () => {
   oldFile(4, db => {
-    db.exec('ALTER TABLE mail_outbox DROP COLUMN draft_version');
     addAccount(db, 'a');
     for (const [id, changed] of Object.entries({ same: '1', changed: '3' })) {
       db.exec(`INSERT INTO mail_drafts (id, account_id, created_at, updated_at) VALUES ('${id}', 'a', '1', '${changed}');

@@ -14,7 +14,8 @@ export function migrate(db: Database): void {
     addColumn(db, 'mail_messages', 'is_auto_reply', 'INTEGER NOT NULL DEFAULT 0');
     addColumn(db, 'mail_outbox', 'triggers_json', "TEXT NOT NULL DEFAULT '[]'");
     addColumn(db, 'mail_outbox', 'is_cut_off', 'INTEGER NOT NULL DEFAULT 0');
-    if (addColumn(db, 'mail_outbox', 'draft_version', 'TEXT')) markChangedDrafts(db);
+    addColumn(db, 'mail_outbox', 'draft_version', 'TEXT');
+    markChangedDrafts(db);
     // An older program has misread some of what is there.
     const isOld = addColumn(db, 'mail_accounts', 'needs_rereading', 'INTEGER NOT NULL DEFAULT 0');
     if (isOld) db.exec('UPDATE mail_accounts SET needs_rereading = 1');
@@ -52,10 +53,13 @@ function rememberDrafts(db: Database): void {
   db.exec('UPDATE mail_outbox SET draft_key = draft_id WHERE draft_key IS NULL AND draft_id IS NOT NULL');
 }
 
-/** Drafts could once be changed while their mail was on its way; such a one isn't what was sent. */
+/**
+ * Older programs, to which people also go back for a while, let drafts be changed while their mail is on its way. Such a one
+ * isn't what was sent.
+ */
 function markChangedDrafts(db: Database): void {
   db.exec(`
-    UPDATE mail_outbox SET draft_version = '' WHERE EXISTS (
+    UPDATE mail_outbox SET draft_version = '' WHERE draft_version IS NULL AND EXISTS (
       SELECT 1 FROM mail_drafts d WHERE d.id = mail_outbox.draft_id AND d.updated_at > coalesce(
         (SELECT max(created_at) FROM mail_send_attempts WHERE outbox_id = mail_outbox.id), mail_outbox.created_at))
   `);
