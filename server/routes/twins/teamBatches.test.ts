@@ -201,3 +201,30 @@ test('a batch that was killed names in one notice what was not done, and nobody 
     { 'In work': 'the workbench was closed while it worked on this', Waiting: why, 'To come': why },
   ]);
 });
+
+test('a batch that was killed names no row that a colleague has done since', async () => {
+  const [busy, own] = (await addRows('Of Cem', 'Of Ben')) as [string, string];
+  const key = keyOf(busy);
+  const asked = { actionKey: 'check', capabilityKey: 'check', idempotent: false };
+  const take = (requestId: string) => {
+    const leaseUntil = new Date(Date.now() + 5 * 60_000).toISOString();
+    tell('execution.claimed', key, { requestId, leaseUntil }, 1);
+    return () => tell('execution.completed', key, { requestId, resultFactIds: [] });
+  };
+  const finish = take(tell('execution.requested', key, asked).factId);
+  model.answerAlways([{ until: new Promise(() => {}) }]);
+  await start(ben, [busy, own]);
+  await waitUntil(() => isAbout(own));
+  await ben.backend.stop('SIGKILL');
+  finish();
+  take(requests().find(({ entityKey, status }) => entityKey === key && status === 'requested')!.requestId)();
+
+  const { dataDir } = ben.backend;
+  ben = await openTeamWorkbench(company, BEN, twinId, { ...withModel(model), dataDir, prepare: undefined });
+  const notices = async () => {
+    const { messages } = await ben.backend.json('/api/messages/history?type=system');
+    return messages.map(({ content }: any) => linesOf(content));
+  };
+  await waitUntil(async () => (await notices()).some((lines: object) => 'Of Ben' in lines));
+  expect((await notices()).filter((lines: object) => 'Of Cem' in lines)).toEqual([]);
+});

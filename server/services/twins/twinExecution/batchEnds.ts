@@ -8,9 +8,10 @@ import {
   type TeamBatch,
 } from '../../../models/twins/batches.ts';
 import { getOutboxItem } from '../../../models/twins/outbox.ts';
+import { atMost } from '../../../shared/atMost.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { identity } from '../identity.ts';
-import { enqueue, getTwin, outbox, type Twin, tellFruitless } from '../twinReplica/index.ts';
+import { enqueue, getTwin, outbox, pull, type Twin, tellFruitless } from '../twinReplica/index.ts';
 import { isBy, isHeldBy } from './claims.ts';
 import { CANCELLED } from './settle.ts';
 import { isEndOf } from './takeRequest.ts';
@@ -30,11 +31,19 @@ export function endBatch(batch: Pick<TeamBatch, 'id' | 'twinId'>, undone: Undone
   keepTrying(takeBackRequests);
 }
 
-/** Tells what an earlier backend hadn't done when it ended. */
-export function tellBrokenBatches(): void {
-  for (const { rows, isTold, ...batch } of listTeamBatches()) {
-    const twin = getTwin(batch.twinId);
-    if (!isTold) endBatch(batch, twin ? rows.flatMap(row => findUndone(twin, row)) : []);
+/** So long a company that doesn't answer holds up the news. */
+const PATIENCE_MS = 5000;
+
+/** Tells what an earlier backend hadn't done when it ended, and nobody else since. */
+export async function tellBrokenBatches(isEnding: () => boolean): Promise<void> {
+  const broken = listTeamBatches().filter(({ isTold }) => !isTold);
+  const twins = new Set(broken.map(({ twinId }) => getTwin(twinId)));
+  const hearing = [...twins].map(twin => (twin?.accessState === 'active' ? pull(twin.id) : null));
+  await atMost(PATIENCE_MS, Promise.allSettled(hearing));
+  if (isEnding()) return;
+  for (const { id, twinId, rows } of broken) {
+    const twin = getTwin(twinId);
+    endBatch({ id, twinId }, twin ? rows.flatMap(row => findUndone(twin, row)) : []);
   }
 }
 

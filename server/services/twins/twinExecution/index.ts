@@ -41,6 +41,8 @@ export class TwinExecutionService {
   /** The capabilities that work on what waited for them. */
   readonly #lines = new Map<string, Promise<AttemptResult[]>>();
   #isEnding = false;
+  /** Nothing that waits is begun before it is clear what the last end of the backend has cut off. */
+  #isReady = false;
 
   constructor(work: Collaborators) {
     this.#work = work;
@@ -146,7 +148,8 @@ export class TwinExecutionService {
 
   /** Looks for work soon, if there can be any. */
   onFacts = (twinId: string): void => {
-    if (this.#isEnding || this.#pending(twinId).length === 0) return;
+    if (this.#isEnding || !this.#isReady || this.#pending(twinId).length === 0) return;
+    takeBackRequests();
     this.processPending(twinId).catch(error => console.warn('[Twins] Team work waits:', messageOf(error)));
   };
 
@@ -174,7 +177,12 @@ export class TwinExecutionService {
   /** Goes on with what waits, now and whenever it may have become possible; answers what ends that. */
   start(): () => void {
     const forgetListener = setWorkListener(this);
-    tellBrokenBatches();
+    tellBrokenBatches(() => this.#isEnding)
+      .catch(error => console.error('[Twins] Broken batches could not be told:', messageOf(error)))
+      .then(() => {
+        this.#isReady = true;
+        for (const { id } of listTwins()) this.onFacts(id);
+      });
     const stopLooking = everyMinute(() => {
       takeBackRequests();
       for (const twin of listTwins()) {

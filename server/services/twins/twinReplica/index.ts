@@ -10,7 +10,7 @@ export { isolateAll } from './revoke.ts';
 export { endsWork, standings, TOO_LATE, writtenBy } from './standing.ts';
 export { publicReplica, status } from './status.ts';
 export { submitNow } from './submitNow.ts';
-export { syncAll, syncAnew, syncTwin } from './sync.ts';
+export { pull, syncAll, syncAnew, syncTwin } from './sync.ts';
 export { getTwin, listTwins, readTwins, requireTwin, type Twin } from './twins.ts';
 export { type ProjectionView, projectionView } from './view.ts';
 export { setWorkListener, tellWork } from './workListener.ts';
