@@ -77,7 +77,7 @@ test('an app is composed by the keyboard alone, saved, and used', async () => {
 
 test('nobody’s work is lost when somebody else changes the app', async () => {
   await using editor = await openEditor();
-  const { page, main, press, read } = editor;
+  const { backend, page, main, press, read } = editor;
   let id = await edit(editor);
   const frame = page.frameLocator('iframe').last().frameLocator('iframe');
   const content = main.getByLabel(/^Content/);
@@ -110,6 +110,13 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await page.getByText('Saved', { exact: true }).waitFor();
 
   await content.fill('# Beside');
+  const switchApps = (lightApp: boolean) =>
+    backend.json('/api/config', { method: 'PATCH', body: { features: { lightApp } } });
+  await switchApps(false);
+  await content.waitFor({ state: 'hidden' });
+  await switchApps(true);
+  await openScreen(page, 'Mini Apps');
+  expect(await content.inputValue()).toBe('# Beside');
   await saveElsewhere('# Theirs');
   await main.getByText('This app was updated elsewhere').waitFor();
   await press('Resolve conflict');

@@ -203,9 +203,8 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   watch(
     () => settings.isFeatureEnabled('lightApp'),
     isEnabled => {
-      if (isEnabled) return;
-      edited.value = undefined;
-      close();
+      // Another window may have switched them off: what is in the editor waits there.
+      if (!isEnabled) close();
     },
   );
 
