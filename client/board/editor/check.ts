@@ -14,7 +14,12 @@ export function faultOf(draft: JobDraft, agents: ChatAgent[]): string {
   if (steps.at(-1)!.kind === 'review') return t('board.toast.lastNotReview');
   const missing = steps.flatMap((step, at) => missingIn(step, at + 1, agents));
   if (missing.length > 0) return [t('board.toast.fixSteps'), ...missing].join('\n');
-  const reviews = steps.filter(({ kind }) => kind === 'review');
+  return faultOfReviews(steps, steps);
+}
+
+/** Whether the reviews among some steps lead to others that are there. */
+export function faultOfReviews(some: StepDraft[], steps: StepDraft[]): string {
+  const reviews = some.filter(({ kind }) => kind === 'review');
   return reviews.map(review => faultOfTargets(review, steps)).find(Boolean) ?? '';
 }
 

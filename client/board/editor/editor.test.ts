@@ -58,3 +58,18 @@ test('a save that fails halfway leaves nothing behind, and can be made again', a
   expect(remove.mock.calls).toEqual([['new']]);
   expect(JSON.stringify(editor.draft)).toBe(written);
 });
+
+test('a change of the job alone leaves its steps as others have arranged them meanwhile', async () => {
+  const step = { description: null, agent: 'CrewAI:ada', stepType: 'task', plandeckId: null };
+  const named = (...ids: string[]) => ids.map((id, stepOrder) => ({ id, title: id, stepOrder, ...step }));
+  for (const now of [named('new', 'b', 'c'), named('other')]) {
+    const editor = await editJob(named('a', 'b', 'c'));
+    editor.draft!.steps.pop();
+    editor.draft!.description = 'Weekly';
+    vi.spyOn(api, 'getJobSteps').mockResolvedValue({ steps: now as unknown as StepSummary[] });
+    const update = vi.spyOn(api, 'updateJobStep').mockReset();
+    expect(await editor.save()).toBe(true);
+    expect(update).not.toHaveBeenCalled();
+    expect(api.updateJob).toHaveBeenLastCalledWith('job', { description: 'Weekly' });
+  }
+});

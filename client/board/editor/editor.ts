@@ -12,8 +12,8 @@ import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useOpenJob } from '../openJob.ts';
-import { faultOf } from './check.ts';
-import { draftOfJob, type JobDraft, type StoredStep } from './draft.ts';
+import { faultOf, faultOfReviews } from './check.ts';
+import { draftOfJob, type JobDraft, type StepDraft, type StoredStep } from './draft.ts';
 import { saveJob } from './saveJob.ts';
 
 /** Changes the open job. */
@@ -73,10 +73,11 @@ export const useJobEditor = defineStore('jobEditor', () => {
     if (!job || !draft.value) return true;
     const [before, written] = [job, draft.value];
     try {
-      const fault = await findLostSteps(before.id, written);
+      const lost = await findLostSteps(before.id, written);
+      const fault = faultOfLoss(written, lost);
       if (fault) toast.error(fault);
       if (fault || !(await mayUseOutsiders(written))) return false;
-      await saveJob(before, written, removedSteps());
+      await saveJob(before, written, { removed: removedSteps(), lost });
     } catch (error) {
       stepIds = [...new Set([...stepIds, ...written.steps.flatMap(({ stored }) => stored?.id ?? [])])];
       const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
@@ -89,24 +90,28 @@ export const useJobEditor = defineStore('jobEditor', () => {
     return true;
   }
 
-  /**
-   * Steps that others have deleted since leave the form, unless the user has changed them. Answers what keeps it from
-   * being saved then.
-   */
-  async function findLostSteps(jobId: string, written: JobDraft): Promise<string> {
+  /** Those of the form that others have deleted since. */
+  async function findLostSteps(jobId: string, written: JobDraft): Promise<StepDraft[]> {
     const { steps = [] } = await api.getJobSteps(jobId);
     const lost = written.steps.filter(({ key, stored }) => stored && !steps.some(({ id }) => id === key));
-    if (lost.length === 0) return '';
-    await board.fetchJobs();
+    if (lost.length > 0) await board.fetchJobs();
     if (!open.job) throw new Error(t('board.toast.jobGone'));
+    return lost;
+  }
+
+  /** What the user has written in lost steps, or leads to them, keeps the job from being saved. */
+  function faultOfLoss(written: JobDraft, lost: StepDraft[]): string {
+    if (lost.length === 0) return '';
     const before = formAsStored(written).steps;
-    const changed = lost.filter(step => !before.some(stored => isSame(stored, step)));
-    if (changed.length > 0) {
-      const titles = changed.map(({ title }) => title || t('board.step.untitled'));
-      return titles.map(title => t('board.validate.stepDeleted', { title })).join('\n');
+    const changed = written.steps.filter(step => !before.some(stored => isSame(stored, step)));
+    const titles = changed.filter(step => lost.includes(step)).map(({ title }) => title);
+    if (titles.length > 0) {
+      return titles
+        .map(title => t('board.validate.stepDeleted', { title: title || t('board.step.untitled') }))
+        .join('\n');
     }
-    written.steps = written.steps.filter(step => !lost.includes(step));
-    return faultOf(written, board.agents);
+    const left = written.steps.filter(step => !lost.includes(step));
+    return faultOfReviews(changed, left);
   }
 
   /** When the crew runs the job by itself, it knows only its own agents. */

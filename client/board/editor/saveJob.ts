@@ -8,11 +8,18 @@ import { type JobDraft, jobFields, leadsAsStored, type StepDraft, stepFields } f
 
 type TakeBack = () => Promise<unknown>;
 
+interface Gone {
+  /** The ids of the steps that the user has taken out of the form. */
+  removed: string[];
+  /** Steps of the form that others have deleted. They keep their place in it, so that no other one moves. */
+  lost: StepDraft[];
+}
+
 /**
  * Stores what is new in the form of a job. What fails halfway is taken back, as the job would run with it, and can be
  * saved again.
  */
-export async function saveJob(job: Job, draft: JobDraft, removed: string[]): Promise<void> {
+export async function saveJob(job: Job, draft: JobDraft, { removed, lost }: Gone): Promise<void> {
   let done: TakeBack[] = [];
   let isPartlyStored = false;
   try {
@@ -21,7 +28,7 @@ export async function saveJob(job: Job, draft: JobDraft, removed: string[]): Pro
       if (!step.stored) done.push(await addStep(job.id, draft, step, at));
     }
     for (const [at, step] of draft.steps.entries()) {
-      const takeBack = await changeStep(draft, step, at);
+      const takeBack = lost.includes(step) ? undefined : await changeStep(draft, step, at);
       if (takeBack) done.push(takeBack);
     }
     for (const id of removed) {
