@@ -390,7 +390,9 @@ test('keeps everything for the next login when one has ended', async () => {
   const lastError = 'The WeCom login has ended. Scan the code again';
   const ended = { status: 'degraded', enabled: true, authStatus: 'unauthorized', lastError };
   await expect.poll(status).toMatchObject(ended);
-  await expect.poll(openIn('ended')).toEqual({ early: 'sending' });
+  // While it is on its way, a killed backend can't know whether it has arrived.
+  const refused = { text: 'early', status: 'sending', lastError: expect.any(String) };
+  await expect.poll(queueOf('ended')).toMatchObject({ pending: [refused] });
   platform.say('ended', 'late');
   await restart();
   await expect.poll(status).toMatchObject(ended);

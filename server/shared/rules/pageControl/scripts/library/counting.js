@@ -3,10 +3,12 @@ page => {
   const NUMBER = /\d+(?:[.,:'’]\d+)*/g;
   /** What comes one after the other may do so by itself, too: its number is its name. */
   const KINDS = [
-    'order|invoice|ticket|request|case|claim|booking|application|number',
-    'bestellung|auftrag|rechnung|anfrage|antrag|vorgang|buchung|nummer',
-    '[单票号]|请求|申请|案件',
-  ].join('|');
+    /order|invoice|ticket|request|case|claim|booking|application|number/,
+    /bestellung|auftrag|rechnung|anfrage|antrag|vorgang|buchung|nummer/,
+    /[单票号]|请求|申请|案件/,
+  ]
+    .map(({ source }) => source)
+    .join('|');
   const NAMED = new RegExp(`(?:#|№|${KINDS}|\\b(?:no|nr|id))[^\\p{L}\\d]{0,4}$`, 'iu');
   /** In any language, a number that ends a text belongs to the word in front, as in Order 227 or A-12. */
   const CLOSING = /\p{L}[ -]?$/u;
