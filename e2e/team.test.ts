@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { addNodes, addTable, mapCalls } from '../testing/map.ts';
 
 /** By keyboard, so that this road is tried too. */
 const press = (page: Page, name: string) =>
@@ -103,7 +104,15 @@ test('a team is made and deleted with the keyboard alone', async () => {
     )
     .run(ada.id, 'Water the roses at 7', '{"kind":"daily","times":["07:00"]}');
   database.close();
-  await remove(page, 'Ada', 'Its triggers are deleted with it:\n· Water the roses at 7');
+  const [nodeId] = await addNodes(backend, 'Desk');
+  await mapCalls(backend)('POST /mounts', { nodeId, itemType: 'agent', itemId: ada.id });
+  await addTable(backend, nodeId!, 'Bookings', [{ name: 'Guest' }]);
+  const triggers = [
+    'Its triggers are deleted with it:',
+    'Follows the rows of “Bookings”',
+    'Water the roses at 7',
+  ];
+  await remove(page, 'Ada', triggers.join('\n· '));
   await page.getByText('Agent deleted').waitFor();
   expect((await readAgents(backend)).map(({ id }: { id: string }) => id)).not.toContain(ada.id);
 });

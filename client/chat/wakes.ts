@@ -1,11 +1,9 @@
 import {
-  ROWS_WATCHED,
   readCloseout,
   readNewsLines,
   readTeamWork,
   readWaitingRows,
   readWake,
-  TABLE_WATCHED,
 } from '../../server/shared/rules/messages/agentPrompts.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { agentName } from '../shared/names/agents.ts';
@@ -32,14 +30,6 @@ export function rowOfTeamWork(text: string): string | null {
   return Object.values(work.values)
     .filter(value => typeof value === 'string' || typeof value === 'number')
     .join(' · ');
-}
-
-/** What a trigger is for: the agent's own words, or what the business map has it watch. */
-export function titleOfTrigger(description: string): string {
-  const rows = ROWS_WATCHED.read(description);
-  if (rows) return t('chat.hooks.watchesRows', rows);
-  const table = TABLE_WATCHED.read(description);
-  return table ? t('chat.hooks.watchesTable', table) : description;
 }
 
 interface WakeCard {

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { Hook } from '../../../server/shared/records/hooks.ts';
 import { loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
-import { titleOfTrigger } from '../wakes.ts';
+import { titleOfTrigger } from '../../shared/names/triggers.ts';
 import { describeSchedule, describeStatus, formatMoment } from './describe.ts';
 
 await loadLaterTexts();

@@ -1,15 +1,16 @@
 import type { AgentRecord } from '../../../server/shared/records/runtime.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
-import { isSpent, wiringOf } from '../../../server/shared/rules/triggers.ts';
+import { isSpent } from '../../../server/shared/rules/triggers.ts';
 import { api } from '../../shared/api/index.ts';
+import { titleOfTrigger } from '../../shared/names/triggers.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useEditor } from '../useEditor.ts';
 import { type AgentForm, agentChanges, findAgentProblem, toAgentFields, toAgentForm } from './form.ts';
 
-/** Those that somebody has made, and that still wake the agent or may do so again. */
+/** Those that still wake the agent or may do so again, also for its duty at nodes of the business map. */
 async function triggersOf(agentId: string): Promise<string[]> {
   const { hooks = [] } = await api.getHooks(bare(agentId));
-  return hooks.filter(hook => !wiringOf(hook) && !isSpent(hook)).map(({ description }) => description);
+  return hooks.filter(hook => !isSpent(hook)).map(({ description }) => titleOfTrigger(description));
 }
 
 export type AgentEditor = ReturnType<typeof useAgentEditor>;
