@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { zip } from '../../../testing/files.ts';
+import { addJob } from '../../../testing/jobs.ts';
 import { SERVER_DIR } from '../../config.ts';
 
 let backend: TestBackend;
@@ -224,4 +225,17 @@ test('the data of a deleted app are for the same app alone', async () => {
   const newer = await takeIn(await pack('diary', 'two'), { conflict: 'overwrite' });
   expect([newer.id, newer.preview.formerData]).toEqual(['diary', false]);
   expect(readFileSync(notes, 'utf8')).toContain('new');
+});
+
+test('a workflow stays one when the app that was made of it is renewed, and outlives that', async () => {
+  const { id } = await addJob(backend, [{ title: 'Pay' }], { title: 'Payroll' });
+  const { id: jobId } = await addJob(backend, [{ title: 'Write' }], { title: 'Letters' });
+  await read(`PUT /${id}/publish`, { title: 'Salaries' });
+  await read(`POST /${id}/workflows`, { jobId });
+  const file = await (await backend.request(`/api/apps/${id}/export`, { body: {} })).blob();
+  expect((await takeIn(file, { conflict: 'overwrite' })).id).toBe(id);
+  const { app } = await read(`GET /${id}`);
+  expect(app).toMatchObject({ workflow: 'Payroll', workflows: [{ alias: 'default' }, { title: 'Letters' }] });
+  await read(`DELETE /${id}`);
+  expect(await backend.json(`/api/jobs/${id}/steps`)).toMatchObject({ steps: [{ title: 'Pay' }] });
 });

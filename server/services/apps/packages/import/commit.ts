@@ -100,6 +100,9 @@ export function commitImport(
     if (target.id !== source.manifest.app.id) appMeta.title = titleOfCopy(appMeta.title ?? '');
     // The next version may leave out what the one after it asks for again.
     appMeta.refused = refusedOf(before?.appMeta ?? {});
+    // A workflow that was published stays one, which its user finds beside the others.
+    const wasWorkflow = before !== null && !before.appMeta?.container;
+    appMeta.container &&= !(wasWorkflow && Array.isArray(source.steps) && source.steps.length > 0);
     if (!appMeta.runtime && before?.appMeta?.awaitsStart) appMeta.awaitsStart = true;
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
