@@ -127,6 +127,38 @@ test(
   },
 );
 
+test.each(['Backspace', 'Control+z'])(
+  'code that is gone by %s leaves its writer in the document',
+  PATIENT,
+  async key => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const id = await addDoc(backend, '# Start\n\nGo');
+    await openDocs(page);
+    await editor(page).getByText('Go').waitFor();
+    await writeAtEnd(page, '\n```\n');
+    await page.locator('.cm-content:focus').waitFor();
+    for (let tries = 0; tries < 3; tries++) await page.keyboard.press(key);
+    await page.keyboard.type(' and then on');
+    await isStored(backend, id, content => content.includes('and then on'));
+  },
+);
+
+test('whoever has finished a formula writes on behind it', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addDoc(backend, '# Start\n\nSee $a$ there');
+  await openDocs(page);
+  await editor(page).locator('[data-type="math_inline"]').click();
+  await page.locator('.milkdown-latex-inline-edit .ProseMirror').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('+b');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type(' and on');
+  await isStored(backend, id, content => content.includes('See $a+b$ and on there'));
+});
+
 test('with the keyboard alone, a document is written, moved and found by a word in it', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend, problems } = workbench;

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount } from 'vue';
-import { notePlace, returnFocus } from '../shared/keyboard/returnFocus.ts';
-import { dropStrayKeys } from '../shared/keyboard/strayKeys.ts';
+import { notePlace, returnFocus, textAround } from '../shared/keyboard/returnFocus.ts';
+import { CLICKS, dropStrayKeys } from '../shared/keyboard/strayKeys.ts';
 
 const isText = (element: Element | null): boolean => element?.matches(':read-write') ?? false;
 
@@ -48,8 +48,8 @@ export function keepFocus(): void {
     mayBegin = false;
     isFresh = false;
     const isEnd = key === 'Escape' || (key === 'Enter' && (isShortcut || target instanceof HTMLInputElement));
-    isWriting = isText(target as Element) && !isEnd && !isShortcut && key !== 'Tab';
-    // In a table Tab leads to the next cell, and most shortcuts only change the text.
+    isWriting = isText(target as Element) && !isEnd && !isShortcut && !['Tab', 'Enter'].includes(key);
+    // In a table Tab leads to the next cell, Enter ends a formula or a line, and most shortcuts only change the text.
     if (isEnd || isWriting) return;
     later = setTimeout(
       () => {
@@ -61,7 +61,7 @@ export function keepFocus(): void {
   useEventListener(document, 'keydown', onKey, { capture: true });
   useEventListener(
     document,
-    'pointerdown',
+    CLICKS,
     ({ target }) => {
       isWriting &&= focused?.contains(target as Node) === true;
       mayBegin = false;
@@ -71,7 +71,7 @@ export function keepFocus(): void {
   useEventListener(document, 'focusin', ({ target }) => {
     observer.disconnect();
     clearTimeout(later);
-    if (isWriting && focused?.isConnected === false) dropStrayKeys();
+    if (isWriting && focused?.isConnected === false && textAround(focused) !== target) dropStrayKeys();
     focused = target as Element;
     isWriting = false;
     isFresh = isText(focused);

@@ -20,9 +20,17 @@ export function returnFocus(before: Element | null): void {
   if (!before) return;
   const isHidden = before.isConnected && !before.checkVisibility();
   const row = isHidden && before.closest('.item')?.querySelector<HTMLElement>('.item__open');
-  const target = row || (before.isConnected && !isHidden ? before : nearestTo(before));
+  const target =
+    row || (before.isConnected && !isHidden ? before : (textAround(before) ?? nearestTo(before)));
   (target as HTMLElement | SVGElement | undefined)?.focus();
 }
+
+/** The text that something gone was a part of, such as the code in a document. */
+export const textAround = (gone: Element): HTMLElement | null | undefined =>
+  places
+    .get(gone)
+    ?.find(({ parent }) => parent.isConnected)
+    ?.parent.closest<HTMLElement>('[contenteditable="true"]');
 
 /** The next thing at that place, or the one before it; where the whole screen or dialog is another, its first. */
 function nearestTo(gone: Element): HTMLElement | undefined {

@@ -1,4 +1,6 @@
 const PAUSE_MS = 1000;
+/** Screen readers click without a pointer. */
+export const CLICKS: ('pointerdown' | 'click')[] = ['pointerdown', 'click'];
 
 let end: (() => void) | null = null;
 
@@ -26,12 +28,12 @@ export function dropStrayKeys(): void {
   const stop = () => {
     clearTimeout(pause);
     for (const type of KEYS) window.removeEventListener(type, drop, { capture: true });
-    window.removeEventListener('pointerdown', stop, { capture: true });
+    for (const type of CLICKS) window.removeEventListener(type, stop, { capture: true });
     end = null;
   };
   let pause = setTimeout(stop, PAUSE_MS);
   for (const type of KEYS) window.addEventListener(type, drop, { capture: true });
-  window.addEventListener('pointerdown', stop, { capture: true });
+  for (const type of CLICKS) window.addEventListener(type, stop, { capture: true });
   end = stop;
 }
 
