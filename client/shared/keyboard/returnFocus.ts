@@ -25,12 +25,13 @@ export function returnFocus(before: Element | null): void {
   (target as HTMLElement | SVGElement | undefined)?.focus();
 }
 
-/** The text that something gone was a part of, such as the code in a document. */
-export const textAround = (gone: Element): HTMLElement | null | undefined =>
-  places
-    .get(gone)
-    ?.find(({ parent }) => parent.isConnected)
-    ?.parent.closest<HTMLElement>('[contenteditable="true"]');
+const TEXT = '[contenteditable="true"]';
+
+/** The text in which one stood that is gone, such as the code in a document. */
+export function textAround(gone: Element): HTMLElement | null {
+  const place = gone.matches(TEXT) && places.get(gone)?.find(({ parent }) => parent.isConnected);
+  return place ? place.parent.closest<HTMLElement>(TEXT) : null;
+}
 
 /** The next thing at that place, or the one before it; where the whole screen or dialog is another, its first. */
 function nearestTo(gone: Element): HTMLElement | undefined {
