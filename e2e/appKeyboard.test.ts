@@ -187,8 +187,8 @@ test('a page that is only looked at gets nothing that is typed into another one'
   const mine = shownApp(page).getByRole('textbox');
   await mine.click();
   const proof = agent.use(page, 'vnxapp', { app_id: id });
-  // Whoever goes on for so long isn't waited for.
-  await page.keyboard.type(TEXT.repeat(3), { delay: 50 });
+  // The page waits for the end of this, but not for ever: a busy machine has to be done by then, too.
+  await page.keyboard.type(TEXT.repeat(3), { delay: 20 });
   expect(await proof).toMatchObject({ uiVerified: { status: 'passed' } });
   expect(await mine.inputValue()).toBe(TEXT.repeat(3));
   expect(await stolen(page)).toBe('');
