@@ -148,15 +148,7 @@ export class Outbox implements OutboxService {
 
   async #attempt(queued: OutboxRow): Promise<void> {
     const { store } = this.#mail;
-    // Were this lost with the power, the next start would send the message again.
-    const { item, attemptId } = store.lastingTransaction(() => {
-      const begun = changeItem(store, queued, {
-        status: 'sending',
-        attempts: queued.attempts + 1,
-        error: null,
-      });
-      return { item: announce(begun), attemptId: addAttempt(store, begun) };
-    });
+    const { item, attemptId } = this.#begin(queued);
     let client: SmtpClient | undefined;
     try {
       client = await this.#connect(item.account_id, SEND_SILENCE_MS);
@@ -167,6 +159,34 @@ export class Outbox implements OutboxService {
       throw this.#fail(item, attemptId, error, client?.hasTextLeft ?? false);
     } finally {
       client?.close();
+    }
+  }
+
+  #begin(queued: OutboxRow): { item: OutboxRow; attemptId: string } {
+    const { store } = this.#mail;
+    try {
+      // Were this lost with the power, the next start would send the message again.
+      return store.lastingTransaction(() => {
+        const begun = changeItem(store, queued, {
+          status: 'sending',
+          attempts: queued.attempts + 1,
+          error: null,
+        });
+        return { item: announce(begun), attemptId: addAttempt(store, begun) };
+      });
+    } catch (fault) {
+      // It isn't on its way, unless somebody has sent it again before this can be stored.
+      const end = `UPDATE mail_outbox SET status = 'failed', error = ?, updated_at = ? WHERE id = ? AND status = 'queued'`;
+      keepTrying(() => {
+        const { changes } = store.run(
+          end,
+          publicSmtpError(fault, false),
+          new Date().toISOString(),
+          queued.id,
+        );
+        if (changes > 0) announce(this.get(queued.id));
+      });
+      throw fault;
     }
   }
 

@@ -179,6 +179,18 @@ test('what became of a mail is stored as soon as the disk has room for it', asyn
   await vi.waitFor(() => expect(outbox.get(id).sent_append_status).toBe('stored'), PATIENCE);
 });
 
+test('a mail whose sending could not begin, as the disk was full, isn’t on its way', async () => {
+  const [first, second] = [await enqueue(), await enqueue()];
+  base.store.run(
+    `CREATE TRIGGER full BEFORE UPDATE ON mail_outbox BEGIN SELECT raise(ABORT, 'disk is full'); END`,
+  );
+  for (const { id } of [first, second]) await expect(outbox.send(id)).rejects.toThrow('disk is full');
+  base.store.run('DROP TRIGGER full');
+  await outbox.send(second.id);
+  keepTrying(() => {});
+  expect([first, second].map(({ id }) => outbox.get(id).status)).toEqual(['failed', 'sent']);
+});
+
 test('a copy that can’t be stored sends nothing again', async () => {
   hasSentFolder = false;
   const { id } = await enqueue();
