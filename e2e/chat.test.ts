@@ -355,8 +355,13 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   await page.keyboard.type(' Who is there?');
   await page.keyboard.press('Enter');
   await page.keyboard.type(' So');
-  await arrive();
+  // Also while the user is somewhere else, where that quote has no place.
+  await open('ben');
+  expect(await page.locator('.composer .quote').count()).toBe(0);
+  hasTime.resolve();
   await expect.poll(() => sent.length).toBe(8);
+  await open('ann');
+  await arrive();
   expect(sent[6]!.content).toMatch(/> The tents are green\.\n\nReally\? \[/);
   expect(sent[7]!.content).toMatch(/> Hello\.\n\nWho is there\?$/);
   await expect.poll(() => box.inputValue()).toBe('So');

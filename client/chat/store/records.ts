@@ -48,10 +48,21 @@ export interface ChatSession {
   uploads: File[];
   /** What the next message answers, once the user has wanted to send that. */
   quote: Quote | null;
-  /** The text of the message that leaves as soon as its files have arrived, and that of the next one, if it is finished, too. */
-  finished: { text: string; following?: string } | null;
+  /** Those that leave one after another, each as soon as its files have arrived. Their texts begin what is in the composer. */
+  finished: FinishedMessage[];
   /** Why the last message could not be sent; it is in the composer again. */
   refusal: string;
+}
+
+/** A message as it stood in the composer at Enter. */
+export interface FinishedMessage {
+  text: string;
+  quote: Quote | null;
+  files: Attachment[];
+  /** Its files that hadn't arrived yet. */
+  uploads: File[];
+  /** Whether it interrupts what the agent is doing; crews don't ask. */
+  preempt: boolean | undefined;
 }
 
 export interface ChatMessage {
@@ -137,7 +148,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     files: [],
     uploads: [],
     quote: null,
-    finished: null,
+    finished: [],
     refusal: '',
     ...fields,
   });
