@@ -3,6 +3,7 @@ import type {
   MapPackagePreview,
   PendingBinding,
 } from '../../../server/shared/records/mapPackages.ts';
+import { ROWS_WATCHED, TABLE_WATCHED } from '../../../server/shared/rules/messages/agentPrompts.ts';
 
 /** What somebody here has to choose for the business, with all that can be chosen. */
 export interface Need {
@@ -20,9 +21,14 @@ export interface Need {
 const kindOf = (binding: PendingBinding): BindingTarget['kind'] =>
   binding.kind === 'capability' ? binding.capabilityKind : binding.dataKind;
 
+/** Older packages name triggers that the workbench makes itself for whoever is on duty. */
+const isMadeHere = ({ name }: PendingBinding): boolean =>
+  Boolean(ROWS_WATCHED.read(name) ?? TABLE_WATCHED.read(name));
+
 export const needsOf = (preview: MapPackagePreview): Need[] =>
-  preview.pendingBindings.map(binding => {
+  preview.pendingBindings.flatMap(binding => {
     const kind = kindOf(binding);
+    if (kind === 'hook' && isMadeHere(binding)) return [];
     const isKnowledge = binding.kind === 'data_ref';
     const offered = isKnowledge ? preview.localDataRefs : preview.localCapabilities;
     return {

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { ROWS_WATCHED, TABLE_WATCHED } from '../../shared/rules/messages/agentPrompts.ts';
 import { addColumns, hasColumn } from './columns.ts';
 
 /** The business map. */
@@ -64,9 +65,12 @@ export function createMapTables(db: Database): void {
   )`);
   addColumns(db, 'map_mounts', 'config_json TEXT', 'logical_key TEXT');
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_mounts_node ON map_mounts (node_id)');
-  // Triggers that the workbench has made itself could once be added to nodes.
-  db.exec(`DELETE FROM map_mounts WHERE item_type = 'hook'
-    AND item_id IN (SELECT id FROM hooks WHERE origin LIKE 'auto:%' OR origin LIKE 'suggested:%')`);
+  // Triggers that the workbench has made itself could once be added to nodes. Of those that are gone only the name is left.
+  db.prepare(
+    `DELETE FROM map_mounts WHERE item_type = 'hook' AND (
+      item_id IN (SELECT id FROM hooks WHERE origin LIKE 'auto:%' OR origin LIKE 'suggested:%')
+      OR item_id NOT IN (SELECT id FROM hooks) AND (alias LIKE ? OR alias LIKE ?))`,
+  ).run(ROWS_WATCHED.write({ table: '%', field: '%', state: '%' }), TABLE_WATCHED.write({ table: '%' }));
 
   db.exec(`CREATE TABLE IF NOT EXISTS map_links (
     id TEXT PRIMARY KEY,

@@ -426,8 +426,10 @@ test('what wakes an agent on duty is no part of a node, also where it once was a
 
   await home.stop();
   const database = new Database(join(home.dataDir, 'db', 'morlith.db'));
-  const insert = 'INSERT INTO map_mounts (id, node_id, item_type, item_id) VALUES (?, ?, ?, ?)';
-  database.prepare(insert).run('old', nodeId, 'hook', itemId);
+  const insert =
+    "INSERT INTO map_mounts (id, node_id, item_type, item_id, alias) VALUES (?, ?, 'hook', ?, ?)";
+  database.prepare(insert).run('old', nodeId, itemId, null);
+  database.prepare(insert).run('older', nodeId, 'gone', '表《Bookings》的「State」变成「open」时处理');
   database.close();
   home = await startBackend({ dataDir: home.dataDir });
   const { preview } = await upload(away, await (await exportShop(id)).blob());
