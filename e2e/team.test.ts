@@ -26,9 +26,12 @@ async function remove(page: Page, name: string, losses = ''): Promise<void> {
   await page.getByRole('button', { name }).press('Tab');
   await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog');
-  await dialog.getByRole('button', { name: 'Delete' }).waitFor();
+  const answer = dialog.getByRole('button', { name: 'Delete' });
+  await answer.waitFor();
   expect(await dialog.innerText()).toContain(losses);
-  await dialog.getByRole('button', { name: 'Delete' }).press('Enter');
+  // However much is lost, the answers stay in view.
+  expect((await answer.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height);
+  await answer.press('Enter');
 }
 
 test('a team is made and deleted with the keyboard alone', async () => {
@@ -102,7 +105,11 @@ test('a team is made and deleted with the keyboard alone', async () => {
     .prepare(
       `INSERT INTO hooks (id, agent_id, description, type, config_json, instruction) VALUES ('h', ?, ?, 'time', ?, '')`,
     )
-    .run(ada.id, 'Water the roses at 7', '{"kind":"daily","times":["07:00"]}');
+    .run(
+      ada.id,
+      `Water the roses at 7${' and look for snails'.repeat(150)}`,
+      '{"kind":"daily","times":["07:00"]}',
+    );
   database.close();
   const [nodeId] = await addNodes(backend, 'Desk');
   await mapCalls(backend)('POST /mounts', { nodeId, itemType: 'agent', itemId: ada.id });
