@@ -275,6 +275,19 @@ test('a workflow is published, and then run from the chat, at a node of the map 
   expect(await batch.getByLabel('Film').first().inputValue()).toBe(ids.Film);
   await batch.getByRole('button', { name: 'Save mapping and start' }).click();
   await expect.poll(async () => (await summaries())[0]).toBe('completed Film：Up');
+
+  await openScreen(page, 'Mini Apps');
+  await button('Rate it').click();
+  await button('Delete').waitFor();
+  // In another window its workflow gets a schedule.
+  const [{ id: appId }] = (await backend.json('/api/apps')).apps;
+  const schedule = { type: 'recurring', scheduleTimes: ['07:00'] };
+  await backend.json(`/api/jobs/${appId}`, { method: 'PATCH', body: schedule });
+  await button('Delete').click();
+  const question = page.getByRole('dialog', { name: 'Delete' });
+  await question.getByText('the workflow has the run mode "Manual" from then on').waitFor();
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('Mini App deleted').waitFor();
   expect(problems).toEqual([]);
 });
 
