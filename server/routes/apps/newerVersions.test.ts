@@ -238,4 +238,6 @@ test('a workflow stays one when the app that was made of it is renewed, and outl
   expect(app).toMatchObject({ workflow: 'Payroll', workflows: [{ alias: 'default' }, { title: 'Letters' }] });
   await read(`DELETE /${id}`);
   expect(await backend.json(`/api/jobs/${id}/steps`)).toMatchObject({ steps: [{ title: 'Pay' }] });
+  await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
+  expect((await takeIn(file)).preview.formerData).toBe(true);
 });

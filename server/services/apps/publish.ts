@@ -2,6 +2,7 @@ import { updated } from '../../events/apps.ts';
 import { broadcast } from '../../events/sse.ts';
 import { detachAll } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
+import { noteDeletedApp } from '../../models/formerApps.ts';
 import { deleteJob, getJob, type JobFields, updateJob } from '../../models/job.ts';
 import { keepAppNameOnMap } from '../../models/map/lastNames.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -77,6 +78,7 @@ function leaveWorkflow(appId: string): void {
 /** Leaves the plain job that was published. */
 function takeApp({ id, title, appMeta }: Job, changes: JobFields): void {
   keepAppNameOnMap(id, appMeta?.title || title);
+  noteDeletedApp(id);
   updateJob(id, { ...changes, appMeta: null });
 }
 

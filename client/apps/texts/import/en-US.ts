@@ -9,6 +9,7 @@ export default {
   startsEmpty: 'No, start empty (the old data is put aside, not deleted)',
   keepsData: 'Yes, go on with its data',
   idConflict: 'The same app already exists locally',
+  workflowHere: 'The workflow that this app was made of is still here',
   overwrite: 'Overwrite (keep run history)',
   copy: 'Create a copy',
   bundled: 'Bundled resources',

@@ -9,6 +9,7 @@ export default {
   startsEmpty: '不是，从空白开始（旧数据另外保存，不会删除）',
   keepsData: '是，继续使用原来的数据',
   idConflict: '本地已存在同一应用',
+  workflowHere: '发布这个应用的工作流程仍在本地',
   overwrite: '覆盖更新（保留运行记录）',
   copy: '创建副本',
   bundled: '包内资源',
