@@ -53,7 +53,7 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   inbox.add(mail({ id: '<order@example.org>', subject: 'Order', text: 'Can you send some?' }));
   inbox.add(letter());
   await using workbench = await openWorkbench();
-  const { page } = workbench;
+  const { backend, page } = workbench;
   const enter = (label: string, text: string | number) =>
     page.getByLabel(label, { exact: true }).fill(String(text));
 
@@ -158,6 +158,15 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await press(page, 'Delete');
   await page.getByText('Select a message').waitFor();
   await row(page, 'Unread Desk: 发票 1024').and(page.locator(':focus')).waitFor();
+
+  const { accounts } = await backend.json('/api/mail/accounts');
+  await backend.json('/api/mail/drafts', { body: { accountId: accounts[0].id, subject: 'Half a letter' } });
+  await press(page, 'System');
+  await press(page, 'Account management');
+  await press(page, 'Remove local account');
+  await page.getByText('is deleted, too: 1 draft.').waitFor();
+  await press(page, 'Delete');
+  await expect.poll(async () => (await backend.json('/api/mail/accounts')).accounts).toEqual([]);
 });
 
 test('each mail of a thread can be answered, also while the server is away', {
