@@ -236,6 +236,8 @@ test('a workflow stays one when the app that was made of it is renewed, and outl
   expect((await takeIn(file, { conflict: 'overwrite' })).id).toBe(id);
   const { app } = await read(`GET /${id}`);
   expect(app).toMatchObject({ workflow: 'Payroll', workflows: [{ alias: 'default' }, { title: 'Letters' }] });
+  const beside = await takeIn(file, { conflict: 'copy' });
+  expect((await read(`GET /${beside.id}`)).app.title).toMatch(/^Salaries.+/);
   await read(`DELETE /${id}`);
   expect(await backend.json(`/api/jobs/${id}/steps`)).toMatchObject({ steps: [{ title: 'Pay' }] });
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { t } from '../../../../i18n/index.ts';
-import { getAllJobs, shownTitle } from '../../../../models/job.ts';
+import { getAllJobs } from '../../../../models/job.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppGrants } from '../../../../shared/records/appPermissions.ts';
 import type { AppInput, AppManifest, AppMeta } from '../../../../shared/records/apps.ts';
@@ -47,7 +47,8 @@ export function metaOfPackage(
 
 /** A copy stands beside the app that is here: of two with one name, nobody could tell which is which. */
 export function titleOfCopy(title: string): string {
-  const taken = new Set(getAllJobs().filter(isPublished).map(shownTitle));
+  const apps = getAllJobs().filter(isPublished);
+  const taken = new Set(apps.map(({ title, appMeta }) => appMeta?.title || title));
   const copy = `${title}${t('appPackage.copySuffix')}`;
   let free = taken.has(title) ? copy : title;
   for (let n = 2; taken.has(free); n += 1) free = `${copy} ${n}`;
