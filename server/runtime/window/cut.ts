@@ -31,11 +31,13 @@ export function keepEnds(text: string, tokenBudget: number): string {
 
 /** All of a text in pieces of at most so many tokens, which end where a reader would pause. */
 export function inPieces(text: string, tokens: number): string[] {
+  // A window of 64 tokens, which somebody meant in thousands, leaves no room: the pieces would never come to an end.
+  const most = Math.max(tokens, SHORTEST_TEXT);
   const pieces: string[] = [];
   let rest = text;
-  while (estimateTokens(rest) > tokens) {
-    let length = charactersIn(tokens);
-    while (estimateTokens(rest.slice(0, length)) > tokens) length = Math.floor(length * 0.8);
+  while (estimateTokens(rest) > most) {
+    let length = charactersIn(most);
+    while (estimateTokens(rest.slice(0, length)) > most) length = Math.floor(length * 0.8);
     // A character of two units stays whole.
     const piece = upToBreak(rest.slice(0, length)).replace(/[\uD800-\uDBFF]$/, '');
     pieces.push(piece);

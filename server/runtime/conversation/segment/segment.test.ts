@@ -62,3 +62,8 @@ it('a summary is told of the pictures that the user has sent', () => {
     expect.stringMatching(/text\n\[photo\.png\]$/),
   ]);
 });
+
+it('all of a message is summed up, however little the model is said to read at once', () => {
+  const parts = formatRange(events('U') as StoredEvent[], 8);
+  expect(parts.join('').match(/字/g)).toHaveLength(3000);
+});
