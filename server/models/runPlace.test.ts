@@ -130,7 +130,11 @@ test('finds them also when an earlier version was used for a while', () => {
   behind.replaceBy('DAB');
   behind.replaceBy('DABC');
   behind.replaceBy('DAB');
+  const moved = stopAt('C', 'ABCD');
+  moved.replaceBy('BCD');
+  queryRun('DELETE FROM job_steps WHERE id = ?', [moved.ids.C]);
   initDb();
   begun.replaceBy('BCD');
-  expect([begun, changed, without, behind].map(run => run.place()[1])).toEqual(['B', 'C', 'D', 4]);
+  const places = [begun, changed, without, behind, moved].map(run => run.place()[1]);
+  expect(places).toEqual(['B', 'C', 'D', 4, 'D']);
 });

@@ -126,20 +126,22 @@ export function createJobTables(db: Database): void {
  */
 function nameCurrentSteps(db: Database): void {
   addColumns(db, 'workflow_state', 'step_id TEXT');
-  db.exec(`UPDATE workflow_state SET step_id = NULL
-    WHERE step_id <> '' AND step_id NOT IN (SELECT id FROM job_steps)`);
   db.exec(`CREATE TEMP VIEW step_places AS SELECT id, job_id,
     row_number() OVER (PARTITION BY job_id ORDER BY step_order, rowid) AS place FROM job_steps`);
+  db.exec(`CREATE TEMP VIEW recorded_steps AS SELECT record.id AS run_id, step.key AS place,
+    CASE WHEN type = 'object' THEN step.value ->> '$.stepId' END AS id
+    FROM job_executions AS record, json_each(CASE WHEN json_valid(steps_data) THEN steps_data END) AS step`);
+  const isLost = `(step_id IS NULL OR (step_id <> '' AND step_id NOT IN (SELECT id FROM job_steps)))`;
   // Of what followed then, the first that is still there.
-  db.exec(`UPDATE workflow_state AS run SET step_id = (SELECT step_places.id FROM job_executions AS record,
-      json_each(CASE WHEN json_valid(steps_data) THEN steps_data END) AS recorded
-      JOIN step_places ON step_places.id = CASE WHEN type = 'object' THEN recorded.value ->> '$.stepId' END
-      WHERE record.id = run.execution_id AND recorded.key >= run.current_step - 1 ORDER BY recorded.key LIMIT 1)
-    WHERE step_id IS NULL AND status IN ('error', 'cancelled')`);
+  db.exec(`UPDATE workflow_state AS run SET step_id = (SELECT id FROM recorded_steps
+      WHERE run_id = run.execution_id AND id IN (SELECT id FROM job_steps) AND place >= coalesce(
+        (SELECT place FROM recorded_steps WHERE run_id = run.execution_id AND id = run.step_id), run.current_step - 1)
+      ORDER BY place LIMIT 1)
+    WHERE ${isLost} AND status IN ('error', 'cancelled')`);
   db.exec(`UPDATE workflow_state AS run SET step_id =
       coalesce((SELECT id FROM step_places WHERE job_id = run.job_id AND place = run.current_step), '')
-    WHERE step_id IS NULL`);
+    WHERE ${isLost}`);
   db.exec(`UPDATE workflow_state SET current_step = place FROM step_places
     WHERE step_places.id = step_id AND status <> 'completed'`);
-  db.exec('DROP VIEW step_places');
+  db.exec('DROP VIEW step_places; DROP VIEW recorded_steps');
 }
