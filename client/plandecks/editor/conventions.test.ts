@@ -9,6 +9,7 @@ test.each([
   ['a: 1\nmore \nb:\nand more', [{ a: '1\nmore', b: 'and more' }]],
   ['a: 1\n\nkept\nb: 2', [{ a: '1' }, { 内容: 'kept', b: '2' }]],
   ['  a: 1\n  b: 2', [{ a: '1', b: '2' }]],
+  ['a: 1\nb: pasted\u2028line', [{ a: '1', b: 'pasted\u2028line' }]],
   [' \n', []],
 ])('%j becomes groups of labels', (text, groups) => {
   expect(textToConventions(text)).toEqual(groups);

@@ -20,7 +20,7 @@ const toLines = ([label, content]: [string, unknown]): string =>
     .replaceAll('\n', '\n  ')}`;
 
 /** A label and its content; the colon in an address or a time is none behind a label. */
-const LABELLED = /^\s*(\S.*?)\s*[:：](?!\/\/|(?<=\d:)\d)\s*(.*)$/;
+const LABELLED = /^\s*(\S.*?)\s*[:：](?!\/\/|(?<=\d:)\d)\s*(.*)$/s;
 
 /** What stands before the first label of a group gets one, too. */
 export function textToConventions(text: string): Record<string, string>[] {
