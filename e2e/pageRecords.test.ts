@@ -145,6 +145,7 @@ test.each([['trusted input'], ['scripts']])(
       ['Angemeldet bleiben', 'Ihre Sitzung endet in 100 Sekunden.', 'done'],
       ['立即抢购', '距结束仅剩 100 秒', 'done'],
       ['Jump', 'Score: <b>100</b>', 'done'],
+      ['Fire', 'Score 100', 'done'],
       ['Approve', 'Order 100</p><p>Two tents', 'STALE_ELEMENT'],
       ['Reject', 'Invoice <b>100</b></p><p>Two tents', 'STALE_ELEMENT'],
       ['批准', '订单 100 待审批', 'STALE_ELEMENT'],
@@ -166,6 +167,34 @@ test.each([['trusted input'], ['scripts']])(
     }
   },
 );
+
+test('a clock runs on in a row of a list, too, but not where the list moves on', async () => {
+  const rows = (button: string) => `<li><b></b> <button type="button">${button}</button></li>`.repeat(3);
+  await using shop = await openControlledPage(
+    browser,
+    `<!doctype html><title></title><ul id="timers">${rows('Stop')}</ul><ul id="trades">${rows('Copy')}</ul>`,
+  );
+  await shop.page.evaluate(`(() => {
+    let count = 100;
+    const say = (list, texts) => texts.forEach((text, row) => { list.children[row].firstChild.textContent = text; });
+    const tick = () => {
+      count++;
+      say(timers, ['Tea', 'Eggs', 'Rice'].map((name, row) => name + ' 02:' + (count + row * row)));
+      say(trades, [0, 1, 2].map(age => 'Ann sold ' + (count - age) * 7 % 90 + ' pieces'));
+    };
+    onclick = ({ target }) => { document.title += target.parentNode.textContent.split(' ')[0]; };
+    tick();
+    setInterval(tick, 200);
+  })()`);
+  const { elements } = await shop.look();
+  await shop.page.waitForTimeout(300);
+  const press = ({ i: index }: SnapshotElement) => executeAction(shop.send, { action: 'click', index });
+  for (const timer of elements.slice(0, 3)) await press(timer);
+  for (const trade of elements.slice(3)) {
+    await expect(press(trade)).rejects.toMatchObject({ code: 'STALE_ELEMENT' });
+  }
+  expect(await shop.page.title()).toBe('TeaEggsRice');
+});
 
 test('what has changed once beside a button may be the next one of its kind', async () => {
   await using shop = await openControlledPage(

@@ -63,7 +63,7 @@ page => {
       const opening = heading || firstWordsOf(part, element, form);
       if (!opening) continue;
       // Only a number can count.
-      const texts = /\d/.test(opening) ? [heading, ...textsIn(part, element, form)].filter(Boolean) : [];
+      const texts = /\p{Nd}/u.test(opening) ? [heading, ...textsIn(part, element, form)].filter(Boolean) : [];
       return { part, opening, texts };
     }
     return null;
@@ -73,7 +73,7 @@ page => {
     const now = cardOf(element);
     const said = now ? [now.opening, ...page.textParts(now.part, MOST)] : [];
     const isSame = page.isSameSaid(page.piecesOf(card.opening), said.flatMap(page.piecesOf));
-    return isSame || Boolean(now && card.texts.length > 0 && page.hasCountedOn(card, now.texts));
+    return isSame || Boolean(now && card.texts.length > 0 && page.hasCountedOn(card, card.texts, now.texts));
   };
 
   return { cardOf, isSameCard };

@@ -1,6 +1,7 @@
 // Clocks and counters: what runs on by itself beside a button doesn't make that another one.
 page => {
-  const NUMBER = /\d+(?:[.,:'’]\d+)*/g;
+  /** Many languages have digits of their own. */
+  const NUMBER = /\p{Nd}+(?:[.,:'’٫٬]\p{Nd}+)*/gu;
   /** What comes one after the other may do so by itself, too: its number is its name. */
   const KINDS = [
     /order|invoice|ticket|request|case|claim|booking|application|number/,
@@ -9,10 +10,11 @@ page => {
   ]
     .map(({ source }) => source)
     .join('|');
-  const NAMED = new RegExp(`(?:#|№|${KINDS}|\\b(?:no|nr|id))[^\\p{L}\\d]{0,4}$`, 'iu');
+  const NAMED = new RegExp(`(?:#|№|${KINDS}|\\b(?:no|nr|id))[^\\p{L}\\p{Nd}]{0,4}$`, 'iu');
   /** In any language, a number that ends a text belongs to the word in front, as in Order 227 or A-12. */
   const CLOSING = /\p{L}[ -]?$/u;
-  const AMOUNT = /\b(?:in|only|still|noch|nur) $|[剩余] ?$/iu;
+  const AMOUNT =
+    /\b(?:in|only|still|left|time|score|points|clicks|noch|nur|zeit|punkte) $|(?:[剩余]|得分|分数|[时時][间間]) ?$/iu;
   /** Who shows requests one after the other leaves people the time to read them. */
   const FEWEST_STEPS = 2;
   const SOON_MS = 3000;
@@ -21,14 +23,14 @@ page => {
   /** Whether a number, with what stands around it, tells one thing from the next. */
   const isName = (number, front, rest) => {
     if (number.includes(':')) return false;
-    const isClosing = rest === '' && /^\d+$/.test(number) && CLOSING.test(front) && !AMOUNT.test(front);
+    const isClosing = rest === '' && /^\p{Nd}+$/u.test(number) && CLOSING.test(front) && !AMOUNT.test(front);
     return isClosing || NAMED.test(front) || /[a-z][-_]?$/i.test(front) || /^ ?号/.test(rest);
   };
   /** Pages write the number of a thing by itself, such as in bold. */
   const joinNames = texts => {
     const joined = [];
     for (const text of texts) {
-      const isNumber = /^\d+$/.test(text) && NAMED.test(joined.at(-1) ?? '');
+      const isNumber = /^\p{Nd}+$/u.test(text) && NAMED.test(joined.at(-1) ?? '');
       joined.push(isNumber ? `${joined.pop()} ${text}` : text);
     }
     return joined;
@@ -55,16 +57,19 @@ page => {
     });
   };
 
-  /** Whether a card has only counted on: that shows when it goes on doing so. Until then, the script looks again. */
-  const hasCountedOn = (card, texts) => {
-    if (!isOnlyCounted(card.texts, texts)) return false;
-    const said = String(texts);
-    if (!(Date.now() - card.count?.since < SOON_MS)) card.count = { since: Date.now(), said, steps: 0 };
-    if (said !== card.count.said) Object.assign(card.count, { said, steps: card.count.steps + 1 });
-    card.isCounting ||= card.count.steps >= FEWEST_STEPS;
-    page.isUnsure = !card.isCounting;
-    return card.isCounting;
+  /**
+   * Whether what was said has only counted on: that shows when it goes on doing so. Until then, the script looks again.
+   * `known` keeps what was seen of it.
+   */
+  const hasCountedOn = (known, then, now) => {
+    if (!isOnlyCounted(then, now)) return false;
+    const said = String(now);
+    if (!(Date.now() - known.count?.since < SOON_MS)) known.count = { since: Date.now(), said, steps: 0 };
+    if (said !== known.count.said) Object.assign(known.count, { said, steps: known.count.steps + 1 });
+    known.isCounting ||= known.count.steps >= FEWEST_STEPS;
+    page.isUnsure = !known.isCounting;
+    return known.isCounting;
   };
 
-  return { joinNames, hasCountedOn };
+  return { joinNames, isOnlyCounted, hasCountedOn };
 };

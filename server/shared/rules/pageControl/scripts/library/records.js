@@ -24,6 +24,9 @@ page => {
     const isSameClass = String(classes) === String(others) || classes.some(name => others.includes(name));
     return one.localName === other.localName && (isSameClass || shapeOf(one) === shapeOf(other));
   };
+  /** A heading or a line may stand between two rows. */
+  const neighboursOf = ({ nextElementSibling: next, previousElementSibling: previous }) =>
+    [next, previous, next?.nextElementSibling, previous?.previousElementSibling].filter(Boolean);
   /** Lists are also made of elements that don't say so: then one beside it has the same control in it. */
   const isOneOfMany = (record, meant) => {
     let element = meant;
@@ -33,10 +36,8 @@ page => {
     // What only wraps an icon or a button tells nothing.
     if (page.normalize(record.textContent) === page.normalize(element.textContent)) return false;
     const label = page.shortLabel(element);
-    const { nextElementSibling: next, previousElementSibling: previous } = record;
-    // A heading or a line may stand between two rows.
-    return [next, previous, next?.nextElementSibling, previous?.previousElementSibling].some(other => {
-      if (!other || !isOfAKind(record, other)) return false;
+    return neighboursOf(record).some(other => {
+      if (!isOfAKind(record, other)) return false;
       const controls = other.getElementsByTagName(element.localName);
       return controls.length <= MOST_ALIKE && [...controls].some(one => page.shortLabel(one) === label);
     });
@@ -96,14 +97,27 @@ page => {
   };
 
   const countKept = (then, now) => then.filter(words => now.includes(words)).length;
+  /** Whether only a clock or a counter runs on in a record. In a list that moves on, records say what others have said. */
+  const hasCountedThere = (known, now) => {
+    const { words: then, seen } = known;
+    // In front, a longer number is that of the record.
+    if (/^\d{3,}$/.test(then[0]) && now[0] !== then[0]) return false;
+    const said = String(now);
+    const around = neighboursOf(known.record).map(wordsOf).map(String);
+    const hasMoved = () => around.includes(seen.said) || seen.around.includes(said);
+    known.isMoving ||= Boolean(seen && seen.said !== said && hasMoved());
+    known.seen = { said, around };
+    return !known.isMoving && page.hasCountedOn(known, then, now);
+  };
   /** Whether an element still stands in the record in which the snapshot has seen it. */
-  const isInSameRecord = (element, { record, words: then }) => {
+  const isInSameRecord = (element, known) => {
+    const { record, words: then } = known;
     if (!record || then.length === 0) return true;
     if (!record.isConnected || !page.isWithin(record, element)) return false;
     const now = wordsOf(record);
     if (String(now) === String(then)) return true;
     const others = page.control().records.filter(other => other !== then);
-    if (!page.isSameSaid(then, now, others)) return false;
+    if (!page.isSameSaid(then, now, others)) return hasCountedThere(known, now);
     // Others may differ in their prices alone: then it is the one that has kept most.
     const kept = countKept(then, now);
     const hasCome = others.some(other => countKept(other, now) > kept && page.isSameSaid(other, now));
@@ -208,8 +222,10 @@ page => {
       !listed.has(one) &&
       page.fingerprintFor(one, index) === then.fingerprint &&
       page.purposeOf(one) === then.purpose;
+    const isMeant = words =>
+      page.isSameSaid(then.words, words, others) || page.isOnlyCounted(then.words, words);
     const isThere = ({ record }) =>
-      record && then.record ? page.isSameSaid(then.words, wordsOf(record), others) : !record === !then.record;
+      record && then.record ? isMeant(wordsOf(record)) : !record === !then.record;
     const alike = page
       .deepAll(gone.localName)
       .filter(isSame)
