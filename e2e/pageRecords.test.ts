@@ -342,6 +342,24 @@ test('a choice that another list has, too, is named by its own list, or not at a
   ]);
 });
 
+test('a choice that is only drawn is named by the list beside it for screen readers, not by the next choice', async () => {
+  const choice = (name: string) => `<div class="choice" style="cursor: pointer"><b>${name}</b></div>`;
+  const popup = (field: string, display: string) =>
+    `<div><div style="display: ${display}"><div role="listbox" id="${field}" style="width: 0; height: 0; overflow: hidden">
+    <div role="option">Oslo</div></div><div>${choice('Oslo')}${choice('Bonn')}</div></div></div>`;
+  await using shop = await openControlledPage(
+    browser,
+    `<label>From <input role="combobox" aria-controls="from"></label>${popup('from', 'block')}${popup('to', 'none')}`,
+  );
+  const places = async () => (await shop.look()).elements.slice(1).map(element => [element.text, element.in]);
+  expect(await places()).toEqual([
+    ['Oslo', undefined],
+    ['Bonn', undefined],
+  ]);
+  await shop.page.evaluate("document.body.insertAdjacentHTML('beforeend', '<a href=\"/oslo\">Oslo</a>')");
+  expect(await places()).toContainEqual(['Oslo', 'From']);
+});
+
 test('days of several months are told apart, and a date that its field can’t read hasn’t arrived', async () => {
   const month = (name: string) =>
     `<div><p>${name}</p><div><b role="gridcell" tabindex="0">14</b></div></div>`;

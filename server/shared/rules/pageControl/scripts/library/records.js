@@ -37,9 +37,12 @@ page => {
     if (page.normalize(record.textContent) === page.normalize(element.textContent)) return false;
     const label = page.shortLabel(element);
     return neighboursOf(record).some(other => {
-      if (!isOfAKind(record, other)) return false;
+      if (!isOfAKind(record, other) || other.matches('[role="listbox"]')) return false;
       const controls = other.getElementsByTagName(element.localName);
-      return controls.length <= MOST_ALIKE && [...controls].some(one => page.shortLabel(one) === label);
+      const hasIt =
+        controls.length <= MOST_ALIKE && [...controls].some(one => page.shortLabel(one) === label);
+      // Lists of choices that were closed stay beside the one that is open.
+      return hasIt && page.textParts(other, 1).length > 0;
     });
   };
   /** The record in which an element stands. */
@@ -153,11 +156,17 @@ page => {
     return name.slice(0, NAME_LENGTH).trim();
   };
 
+  /** Some sets draw a list only for the eyes, beside one that says what it is and can't be seen. */
+  const listOf = element => {
+    for (let at = element; at; at = page.around(at)) {
+      if (at.matches('[role="listbox"], [role="menu"]')) return element.matches(CHOICE) ? at : null;
+      const beside = at.previousElementSibling;
+      if (beside?.matches('[role="listbox"]') && !page.isShown(beside)) return beside;
+    }
+    return null;
+  };
   /** A list is opened by a field, which may be named in its place. */
-  const listName = choice => {
-    let list = choice;
-    while (list && !list.matches('[role="listbox"], [role="menu"]')) list = page.around(list);
-    if (!list) return '';
+  const listName = list => {
     const fields = list.id ? [...list.getRootNode().querySelectorAll('[aria-controls], [aria-owns]')] : [];
     const isItsOwn = field =>
       ['aria-controls', 'aria-owns'].some(name => field.getAttribute(name)?.split(' ').includes(list.id));
@@ -167,7 +176,9 @@ page => {
   const partNames = elements => {
     if (elements.length > MOST_ALIKE) return [];
     const names = elements.map(element => {
-      if (element.matches(CHOICE)) return listName(element);
+      const list = listOf(element);
+      if (list) return listName(list);
+      if (element.matches(CHOICE)) return '';
       const others = elements.filter(other => other !== element);
       let part = element;
       for (let at = element; at && !others.some(other => page.isWithin(at, other)); at = page.around(at))
