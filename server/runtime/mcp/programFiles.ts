@@ -10,11 +10,12 @@ import { listMcpServers } from '../../storage/settings/index.ts';
 export const SERVERS_DIR = join(DATA_DIR, 'mcp', 'servers');
 
 const SCRIPT = /\.(?:[cm]?[jt]s|py|sh|rb|pl|php|jar|exe|cmd|bat|ps1)$/i;
-/** What a program loads from its folder. */
-const LOADED = /^(?:package\.json|[^\\/]+\.(?:[cm]?[jt]s|py|rb|pl|php))$/i;
-const PACKAGES = /[\\/]node_modules[\\/]/;
+/** What a program loads from its folder, also in built form, and what says to launchers what to load or to run. */
+const LOADED =
+  /^(?:\.[^\\/.][^\\/]*|makefile|(?:package|composer|deno|[jt]sconfig)\.jsonc?|[^\\/]+\.(?:[cm]?[jt]sx?|py|rb|pl|php|sh|go|rs|toml|lock|pth|so|pyd|dll|node))$/i;
+const PACKAGES = /[\\/](?:node_modules|\.?venv)[\\/]/i;
 /** How launchers are told where a project is. */
-const PROJECT_FLAG = /^(?:-C|--(?:directory|project|prefix|dir|cwd))$/;
+const PROJECT_FLAG = /^(?:cd|-C|--(?:directory|project|prefix|dir|cwd))$/;
 const MANIFESTS = ['package.json', 'pyproject.toml'];
 
 /** Whether a path leads to what an MCP server runs, or loads by itself. */
@@ -50,20 +51,28 @@ function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
   const none = { programs: [], folders: [], projects: [] };
   if (transport !== 'stdio') return none;
   try {
-    const words = readArguments(args).flatMap(word => /^(--[\w-]+)=(.+)$/s.exec(word)?.slice(1) ?? word);
+    // A shell is given a whole line.
+    const words = readArguments(args)
+      .flatMap(word => /^(--[\w-]+)=(.+)$/s.exec(word)?.slice(1) ?? word)
+      .flatMap(word => [...new Set([word, ...word.split(/[\s;&|"']+/)])]);
     const named = [command, ...words].filter(word => SCRIPT.test(word));
     if (/[\\/]/.test(command)) named.push(command);
     const start = cwd ? expandHome(cwd) : SERVERS_DIR;
-    // Launchers are told the folder of a program by an argument of its own.
-    const programs = named.flatMap(word => [start, ...words.filter(isAbsolute)].map(at => resolve(at, word)));
+    // Launchers are told the folder of a program by an argument of its own; others are those of the user's files.
     const told = words.filter((word, at) => isAbsolute(word) && PROJECT_FLAG.test(words[at - 1] ?? ''));
+    const inFolders = (folders: string[]) =>
+      named.flatMap(word => folders.map(folder => resolve(folder, word)));
+    const programs = [
+      ...inFolders([start, ...told]),
+      ...inFolders(words.filter(isAbsolute)).filter(program => existsSync(program)),
+    ];
     const projects = [
       ...programs.filter(program => existsSync(program)).map(dirname),
       ...[start, ...told].filter(folder => MANIFESTS.some(name => existsSync(join(folder, name)))),
     ];
     return {
       programs,
-      folders: [start, ...programs.map(dirname)],
+      folders: [start, ...told, ...programs.map(dirname)],
       projects: projects.filter(folder => !leadsInto(homedir(), folder)),
     };
   } catch {

@@ -288,6 +288,9 @@ test('an agent asks for an app to write only where it may write itself', async (
     expect(await careful.call('update_vnxapp', { app_id: id, permissions_json })).toContain(refusal);
   }
   expect(getJob(id)!.appMeta!.permissions?.fs).toBeUndefined();
+  expect(await careful.call('update_vnxapp', { app_id: id, permissions_json: asking('./data') })).toContain(
+    '"workspace"',
+  );
   saveRuntime({ mcpServers: [] });
 
   // What it has been allowed before stays, also when it is sent again.

@@ -82,7 +82,9 @@ export function placesToWrite(asked: unknown, before: unknown): [path: string, p
     return Object.entries(placesOfFolders({ fs: scopesOf({ fs }).filter(isWritten) }));
   };
   const known = written(before).map(([, place]) => place);
-  return written(asked).filter(([, place]) => !known.includes(place));
+  // What is no whole path is refused for that, and leads nowhere.
+  const isPlace = (path: string) => isAbsolute(path) || path.startsWith('~');
+  return written(asked).filter(([path, place]) => isPlace(path) && !known.includes(place));
 }
 
 const isWritten = ({ access }: FsScope): boolean => access === 'read-write';

@@ -161,6 +161,13 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
         cwd: join(outside, 'npm'),
       },
       { id: 'm2', name: 'Built', transport: 'stdio', command: join(outside, 'built') },
+      {
+        id: 'm4',
+        name: 'Line',
+        transport: 'stdio',
+        command: 'bash',
+        args: ['-c', `cd ${join(outside, 'line')} && node serve.js ${join(outside, 'notes')}`],
+      },
     ],
   });
   vi.stubEnv('PATH', join(outside, 'bin'));
@@ -176,6 +183,9 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     join(tools, 'serve.py'),
     join(tools, '../tools/./json.py'),
     join(tools, 'shop/orders.py'),
+    join(tools, 'pyproject.toml'),
+    join(tools, '.venv/bin/python'),
+    join(outside, 'line/serve.js'),
     join(outside, 'built'),
     join(outside, 'node_modules/zod/index.js'),
     join(outside, 'npm/package.json'),
@@ -187,8 +197,12 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     '/etc/profile.d/a.sh',
   ];
   expect(powerful.filter(path => writes('/', path))).toEqual([]);
-  for (const path of [join(tools, 'notes.txt'), join(outside, 'site/node_modules/a.js')])
-    expect(writes(outside, path)).toBe(true);
+  const others = [
+    join(tools, 'notes.txt'),
+    join(outside, 'site/node_modules/a.js'),
+    join(outside, 'notes/a.js'),
+  ];
+  expect(others.filter(path => !writes(outside, path))).toEqual([]);
   expect(writes(tools, join(tools, 'shop/orders.py'))).toBe(true);
   const wide = { fs: [{ path: '/', access: 'read-write' }] };
   const own = app(wide, wide);
