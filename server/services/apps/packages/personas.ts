@@ -22,7 +22,10 @@ function withLinesOf(persona: string, known: string, isMeant: (line: string) => 
   const [head = ''] = known.replaceAll('\r\n', '\n').split('\n---');
   const own = head.split('\n').filter(isMeant);
   const lines = persona.replaceAll('\r\n', '\n').split('\n');
-  const end = /^\uFEFF?---$/.test(lines[0]!) ? lines.indexOf('---', 1) : -1;
+  // Whatever stands behind the dashes, the head ends there.
+  const end = /^\uFEFF?---$/.test(lines[0]!)
+    ? lines.findIndex((line, place) => place > 0 && line.startsWith('---'))
+    : -1;
   // Without a head, nothing would be said about the agent, and it could do everything.
   if (end < 0) return own.length > 0 ? ['---', ...own, '---', persona].join('\n') : persona;
   return [...lines.slice(0, end).filter(line => !isMeant(line)), ...own, ...lines.slice(end)].join('\n');
