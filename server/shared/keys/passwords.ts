@@ -1,8 +1,8 @@
 import { isPlain } from './withoutKeys.ts';
 
-/** Addresses, paths, versions, templates, and texts in another script than passwords are typed in. */
+/** Addresses, paths, versions, templates, selectors, and texts in another script than passwords are typed in. */
 const OTHER =
-  /[^\x21-\x7e]|\\u[\da-f]{4}|^(?:[a-z][\w+.-]*:\/\/|#|(?:[a-z]:)?[\\/][\w.-]+[\\/]|[\^~<>=v]*\d+\.\d)|[<{][^<>{}]*[>}]/i;
+  /[^\x21-\x7e]|\\u[\da-f]{4}|^(?:[a-z][\w+.-]*:\/\/|#|(?:[a-z]:)?[\\/][\w.-]+[\\/]|[\^~<>=v]*\d+\.\d)|[<{][^<>{}]*[>}]|\[[\w-]+[~|^$*]?=/i;
 /** What a program calls a field for one, such as `password2`. */
 const NAME = /oauth2|^[a-z_.]*(?:pass|password|token|secret)\d$/i;
 

@@ -25,12 +25,14 @@ test.each<[name: string, text: string, found: string[]]>([
     'db:\n  dbPassword: S3cret!pass # of Ann\n  pwd: \'p@ssword\'\n  client-secret: "19840112x"\n',
     ['S3cret!pass', 'p@ssword', '19840112x'],
   ],
+  ['compose.yml', 'environment:\n  - DB_PASSWORD=s3cretpw1\n  - DB_TOKEN={{TOKEN_1}}\n', ['s3cretpw1']],
   ['config.js', 'const password = check1(); const x = { password: readFrom2("a") }', []],
   [
     'texts.json',
     `{"password": "Password", "newPassword": "New password 2", "token": "login.token2", "secret": "your-secret", "passphrase": "oauth2_token", "secret": "/run/secrets/db1",
       "pwd": "密码长度至少8位", "passwd": "\\u5bc6\\u7801\\u957f", "oauth-token": "^10.0.0-beta", "password": "{{input.PASS1}}",
-      "token": "https://shop.example/token1", "tokens": "4f9a0c2b", "password": "Password:", "passphrase": "password2"}`,
+      "token": "https://shop.example/token1", "tokens": "4f9a0c2b", "password": "Password:", "passphrase": "password2",
+      "password": "input[type=password]"}`,
     [],
   ],
 ])('of %s, nothing but its secrets is named', async (name, text, found) => {

@@ -31,6 +31,11 @@ export const IN_DATA: typeof PATTERNS = [
     'secret-field',
     /(?:password|passwd|passphrase|pwd|token|secret(?:[_-]?(?:access[_-]?)?key)?)["']?[^\S\r\n]*:[^\S\r\n]*(?:"((?:[^"\\\s]|\\.){8,500})"|'([^'\s]{8,500})'|([^\s"'&*|>{[][^\s,}\]]{7,499}))/gi,
   ],
+  // Variables of a program, as lists of YAML hold them.
+  [
+    'secret-field',
+    /^[^\S\r\n]*-[^\S\r\n]+["']?\w*(?:password|passwd|passphrase|pwd|token|secret(?:_access)?(?:_key)?)=([^\s"']{8,500})/gim,
+  ],
 ];
 /** Programs have many names for their keys. Whoever looks for these has to see whether the value looks like one. */
 export const IN_FILES: typeof PATTERNS = [
