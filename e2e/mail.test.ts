@@ -390,8 +390,9 @@ test('what is written in a mail that is on its way goes out with the next one', 
   await sending.getByText('Sending').waitFor();
   await sending.press('Enter');
   await page.locator('.compose header').getByText('Sending').waitFor();
-  await letter.press('End');
-  await letter.pressSequentially(' Sorry, 500.');
+  await page.locator('.compose [contenteditable]:focus').waitFor();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Sorry, 500.');
   await press(page, 'Send');
   await page.getByRole('alert').getByText('This message is being sent.').waitFor();
   speak();
