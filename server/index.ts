@@ -57,7 +57,12 @@ import { storageCode } from './shared/storageCode.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 import { migrateConfigLayout } from './storage/layoutMigration.ts';
 import { AGENTS_DIR } from './storage/personas/index.ts';
-import { migrateAgentPrefixes, PLANDECKS_DIR, PLANDECKS_MD_DIR } from './storage/plandecks/index.ts';
+import {
+  migrateAgentPrefixes,
+  PLANDECKS_DIR,
+  PLANDECKS_MD_DIR,
+  recoverCutTexts,
+} from './storage/plandecks/index.ts';
 import { loadConfig } from './storage/settings/index.ts';
 
 /** Agents may hold up the end for this long. */
@@ -180,6 +185,7 @@ function updateModelList(): void {
 function updatePlandecks(): void {
   try {
     migrateAgentPrefixes();
+    recoverCutTexts();
   } catch (error) {
     console.warn('[Plandeck] Migration failed:', (error as Error).message);
   }

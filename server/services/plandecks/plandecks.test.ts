@@ -5,7 +5,7 @@ import { CONFIG_DIR } from '../../config.ts';
 import { initDb, queryRun } from '../../models/db.ts';
 import { createJob } from '../../models/job.ts';
 import { createStep, getStep } from '../../models/jobSteps.ts';
-import type { Plandeck } from '../../shared/records/plandecks.ts';
+import type { Plandeck, PlandeckStep } from '../../shared/records/plandecks.ts';
 import { toPlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
 import {
   addCategory,
@@ -19,6 +19,7 @@ import {
   migrateAgentPrefixes,
   PLANDECKS_DIR,
   PLANDECKS_MD_DIR,
+  recoverCutTexts,
   renameCategory,
   setCategoryOrder,
 } from '../../storage/plandecks/index.ts';
@@ -100,6 +101,21 @@ test('a record from before the pairing only gains the hash', () => {
   writeFileSync(json('PD-001'), JSON.stringify(old));
   writeFileSync(md('PD-001'), toPlandeckMd(old));
   expect(getPlandeck('PD-001')).toEqual({ ...old, mdHash: expect.stringMatching(/^[0-9a-f]{64}$/) });
+});
+
+test('what an earlier version has not read of a Markdown file comes into its record, and nothing else', () => {
+  const [ask, write] = ['Ask', 'Write'].map((name, at) => {
+    const rest = { description: '', tool: 'mail', input: '-', output: '-', checkpoint: '-' };
+    return { index: at + 1, name, action: 'First:\n  - call\n## Rules\nBe kind', ...rest };
+  }) as [PlandeckStep, PlandeckStep];
+  create({ workflow: [ask, write] });
+  create({ id: 'PD-002', workflow: [{ ...ask, action: '  code\nmore', description: 'By hand' }] });
+  const [record, other] = ['PD-001', 'PD-002'].map(id => readFileSync(json(id), 'utf8'));
+  const cut = { ...ask, action: 'First:\n- call', tool: '' };
+  writeFileSync(json('PD-001'), JSON.stringify({ ...JSON.parse(record!), workflow: [cut] }));
+  recoverCutTexts();
+  expect(getPlandeck('PD-001')!.workflow).toEqual([ask, write]);
+  expect(readFileSync(json('PD-002'), 'utf8')).toBe(other);
 });
 
 test('Markdown that somebody drops into the folder becomes a card, and damaged files bother nobody', () => {

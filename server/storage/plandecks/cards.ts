@@ -4,6 +4,7 @@ import {
   mendDescription,
   parsePlandeckMd,
   toPlandeckMd,
+  withCutTexts,
 } from '../../shared/rules/plandeckMarkdown/index.ts';
 import {
   _writePlandeckPair,
@@ -82,6 +83,17 @@ export function migrateAgentPrefixes(): void {
     card => prefix.test(card.agent) && { ...card, agent: card.agent.replace(prefix, '') },
   );
   if (count > 0) console.log(`[Plandeck] Removed the runtime's prefix from the agents of ${count} card(s)`);
+}
+
+/** Gives the records of earlier versions what these have not read of their Markdown, which stays as it is. */
+export function recoverCutTexts(): void {
+  for (const id of recordIds()) {
+    unlessDamaged(() => {
+      const card = readNewest(id);
+      const whole = withCutTexts(card, loadPlandeckMd(id) ?? '');
+      if (whole !== card) writeRecord(whole);
+    });
+  }
 }
 
 /** The record with what was edited in its Markdown outside the application; it is then stored so, too. */

@@ -1,5 +1,6 @@
 export { changePlandeckMd } from './change.ts';
 export { _migrateConventions, CONTENT } from './conventions.ts';
+export { withCutTexts } from './cutTexts.ts';
 export { asWritten, mendDescription } from './description.ts';
 export { fillPlandeckMd } from './fill.ts';
 export { tagsOf, withFrontMatter } from './frontMatter.ts';

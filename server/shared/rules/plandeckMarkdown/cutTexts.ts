@@ -1,0 +1,34 @@
+import type { Plandeck } from '../../records/plandecks.ts';
+import { type Item, nameOf } from './changeItems.ts';
+import { mendDescription } from './description.ts';
+import { parsePlandeckMd } from './read.ts';
+import { toPlandeckMd } from './write.ts';
+
+/**
+ * The card with all that its text says. Earlier versions have cut off what stood behind a line that looked like a heading or
+ * another field, and the indentation of all lines. The same card when there is nothing to add.
+ */
+export function withCutTexts(card: Plandeck, markdown: string): Plandeck {
+  // Only a longer value has lines of its own.
+  if (!/^\s+\S/m.test(markdown)) return card;
+  const read = parsePlandeckMd(mendDescription(markdown, card));
+  const told = parsePlandeckMd(toPlandeckMd(card));
+  const added: Partial<Plandeck> = {};
+  for (const list of ['resources', 'workflow'] as const) {
+    const known: Item[] = Array.isArray(card[list]) ? card[list] : [];
+    const found: Item[] = read[list];
+    const isBeginning = known.every((item, at) => found[at] && nameOf(item) === nameOf(found[at]));
+    if (known.length === 0 || !isBeginning) continue;
+    const whole = found.map((item, at) =>
+      known[at] && lengthOf(item) <= lengthOf(told[list][at]!) ? known[at] : item,
+    );
+    if (whole.some((item, at) => item !== known[at])) Object.assign(added, { [list]: whole });
+  }
+  return Object.keys(added).length > 0 ? { ...card, ...added } : card;
+}
+
+/** Of all its words; an empty field is told as a dash. */
+const lengthOf = (item: Item): number =>
+  Object.values(item)
+    .filter(value => value !== '-')
+    .join('').length;
