@@ -8,7 +8,8 @@ import { mergeTexts } from '../../shared/editing/mergeTexts.ts';
  * written unless there is something to merge.
  */
 export function mergeMarkdown(before: string, written: string, stored: string): string {
-  const { text } = mergeTexts({ base: before, mine: written, theirs: stored });
+  const versions = { base: hideFences(before), mine: hideFences(written), theirs: hideFences(stored) };
+  const text = showFences(mergeTexts(versions).text);
   // The head of a card is one block of text, of which others may have changed other lines than the user.
   const [old, mine, theirs] = [before, written, stored].map(parsePlandeckMd) as [
     Plandeck,
@@ -20,3 +21,10 @@ export function mergeMarkdown(before: string, written: string, stored: string): 
   for (const member of Object.keys(changesOf(mine, old))) delete missing[member as keyof Plandeck];
   return changePlandeckMd(text, merged, { ...merged, ...missing });
 }
+
+/**
+ * Code may begin behind the label of a field, where its first fence is none to whoever merges texts: its last one would begin a
+ * piece of code that takes in all steps below. No text holds the signs that stand for them.
+ */
+const hideFences = (text: string): string => text.replaceAll('```', '\uFDD0').replaceAll('~~~', '\uFDD1');
+const showFences = (text: string): string => text.replaceAll('\uFDD0', '```').replaceAll('\uFDD1', '~~~');
