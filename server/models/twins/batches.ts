@@ -4,6 +4,8 @@ import { queryAll, queryGet, queryRun } from '../db.ts';
 export interface BatchRow {
   key: string;
   requestId: string;
+  /** Why nothing has come of it, in words or as the code of a rule. */
+  why?: string;
 }
 
 /** Rows of a team's table at which the user has asked for work at once. */

@@ -114,6 +114,55 @@ test('a row that somebody has left in the middle of work ends in a reason', asyn
   );
 });
 
+test('a row at which nothing can be done is given up at once, however long the others take', async () => {
+  const [disputed, left, slow] = (await addRows('Disputed', 'Forgotten', 'Slow')) as [string, string, string];
+  shared.disturbed.set(BEN.member_id, DISTURBANCES.down);
+  await ben.changeOffer(disputed, { amount: 1 });
+  await ada.changeOffer(disputed, { amount: 2 });
+  shared.disturbed.clear();
+  await waitUntil(async () => (await ben.offers()).Disputed?.syncStatus === 'conflict');
+  const asked = { actionKey: 'check', capabilityKey: 'check', idempotent: false };
+  const requestId = tell('execution.requested', keyOf(left), asked).factId;
+  const leaseUntil = new Date(Date.now() + 200).toISOString();
+  tell('execution.claimed', keyOf(left), { requestId, leaseUntil }, 1);
+  await waitUntil(() => new Date().toISOString() > leaseUntil);
+
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const { end, notices } = await runBatch(ben, [disputed, left, slow]);
+  await waitUntil(() => isAbout(slow));
+  const own = () => requests().filter(({ requestedBy }) => requestedBy.memberId === BEN.member_id);
+  const statusOf = (rowId: string) => own().find(({ entityKey }) => entityKey === keyOf(rowId))?.status;
+  await waitUntil(() => statusOf(left) === 'cancelled');
+  resolve();
+  expect(await end()).toMatchObject({ done: 1, failed: 2 });
+  expect(notices().map(linesOf)).toEqual([
+    {
+      Disputed: 'this device has refused changes that must be settled first',
+      Forgotten: expect.stringContaining('was never finished'),
+    },
+  ]);
+  for (const { factId } of (await ben.twin('GET /outbox')).items) await ben.twin(`DELETE /outbox/${factId}`);
+  await ben.sync();
+  expect(statusOf(disputed)).toBeUndefined();
+});
+
+test('who was without a connection at the end of some work reads why nothing has come of it', async () => {
+  const [rowId] = (await addRows('Corrected')) as [string];
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const { end, notices } = await runBatch(ben, [rowId]);
+  await waitUntil(() => isAbout(rowId));
+  await ben.changeOffer(rowId, { state: 'draft' });
+  shared.disturbed.set(BEN.member_id, DISTURBANCES.down);
+  resolve();
+  expect(await end()).toMatchObject({ failed: 1 });
+  shared.disturbed.clear();
+  await waitUntil(async () => (await ben.status()).syncStatus === 'synced');
+  const why = expect.stringContaining('somebody has changed these fields');
+  expect(notices().map(linesOf)).toEqual([{ Corrected: why }]);
+});
+
 test('what somebody types into a row of the batch before its turn has come stays there', async () => {
   const rowIds = await addRows('First', 'Of Ada', 'Of Ben', 'Free too');
   const { promise, resolve } = Promise.withResolvers<void>();

@@ -7,11 +7,11 @@ import {
   listTeamBatches,
   type TeamBatch,
 } from '../../../models/twins/batches.ts';
-import { getOutboxItem } from '../../../models/twins/outbox.ts';
+import { getOutboxItem, removeFromOutbox } from '../../../models/twins/outbox.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { identity } from '../identity.ts';
-import { enqueue, getTwin, outbox, pull, type Twin, tellFruitless } from '../twinReplica/index.ts';
+import { enqueue, getTwin, outbox, pull, standings, type Twin, tellFruitless } from '../twinReplica/index.ts';
 import { isBy, isHeldBy } from './claims.ts';
 import { CANCELLED } from './settle.ts';
 import { isEndOf } from './takeRequest.ts';
@@ -49,8 +49,9 @@ export async function tellBrokenBatches(isEnding: () => boolean): Promise<void> 
 
 /** A row that others work on, or that this device goes on with, is told when that has ended. */
 function findUndone(twin: Twin, row: BatchRow): Undone[] {
-  const { requestId, key } = row;
+  const { requestId, key, why } = row;
   const request = twin.records.find('requests', requestId);
+  if (why !== undefined) return request?.status === 'completed' ? [] : [{ ...row, why }];
   const end = outbox(twin.id).find(({ fact }) => isEndOf(requestId, fact))?.fact;
   if (end?.type === 'execution.failed') return [{ ...row, why: end.payload.error }];
   if (end || request?.status === 'completed') return [];
@@ -73,13 +74,22 @@ export function takeBackRequests(): void {
   }
 }
 
+/** Nobody is to do a row any more of which nothing comes. */
+export function takeBack(row: BatchRow & { twinId: string }): void {
+  const twin = getTwin(row.twinId);
+  if (twin) isOver(twin, row);
+}
+
 /** Whether the team knows how a request has ended; one that nobody has taken yet is taken back. */
 function isOver(twin: Twin, { requestId, key: entityKey }: BatchRow): boolean {
   const request = twin.records.find('requests', requestId);
   const asker = request?.requestedBy ?? getOutboxItem(twin.id, requestId)?.fact.actor;
   const status = request?.status ?? 'requested';
   if (!asker || !/^(requested|claimed)$/.test(status)) return true;
-  const isEnding = outbox(twin.id).some(({ fact }) => isEndOf(requestId, fact));
+  const waiting = outbox(twin.id);
+  // It would go out once the user has decided about what holds it back, and its end before it.
+  if (standings(waiting).get(requestId) === 'waiting') return removeFromOutbox(twin.id, requestId);
+  const isEnding = waiting.some(({ fact }) => isEndOf(requestId, fact));
   if (status === 'requested' && isBy(asker, identity()) && !isEnding) {
     const payload = { requestId, reason: CANCELLED };
     enqueue(twin.id, { type: 'execution.cancelled', entityKey, payload }).catch(() => {});

@@ -8,16 +8,18 @@ import {
   outbox,
   refusalOf,
   requireTwin,
+  standings,
   syncAnew,
 } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
 import type { BatchOptions, BatchState } from './batches.ts';
 import { varsOf } from './beginning.ts';
 import { findBinding } from './capabilities.ts';
-import { isAbandoned, isHeldBy, isOnDuty, isOver } from './claims.ts';
+import { isAbandoned, isBy, isHeldBy, isOnDuty, isOver } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
 import type { Requested, RequestOptions } from './requests.ts';
 import { CANCELLED } from './settle.ts';
+import { isEndOf } from './takeRequest.ts';
 
 /** One of the rows at which the user has asked for the same work. */
 export interface BatchedRow {
@@ -32,6 +34,8 @@ export interface BatchedRow {
   isAsked: boolean;
   /** How often it couldn't be begun, for no reason that anybody knows. */
   faults: number;
+  /** Why nothing has come of it, once that is clear. */
+  why?: string;
 }
 
 export interface RowEnd {
@@ -100,14 +104,15 @@ function optionsOf({ id, options }: BatchedRow, { tables }: Working): RequestOpt
 }
 
 /** How the request has ended, whoever has worked on it, or why nothing will come of it. */
-function endOf({ twinId, key, requestId }: BatchedRow): RowEnd | null {
+function endOf(row: BatchedRow): RowEnd | null {
+  const { twinId, key, requestId } = row;
   const { records } = requireTwin(twinId);
-  const waiting = outbox(twinId);
   const request = records.find('requests', requestId);
   if (!request) {
     const { code = 'EXECUTION_REQUEST_NOT_FOUND', isForbidden } = refusalOf(requestId) ?? {};
-    const item = waiting.find(({ factId }) => factId === requestId);
-    if (item && item.status !== 'conflict') return null;
+    const item = outbox(twinId).find(({ factId }) => factId === requestId);
+    if (item && item.status !== 'conflict')
+      return isHeldUp(row) ? failed('OUTBOX_RESOLUTION_REQUIRED') : null;
     // Nothing could be decided about it.
     if (item) discardConflict(twinId, requestId);
     return failed(isForbidden ? FORBIDDEN : code);
@@ -123,8 +128,16 @@ function endOf({ twinId, key, requestId }: BatchedRow): RowEnd | null {
   if (claim && !isOver(claim) && isAbandoned(twinId, claim)) {
     return failed(isTaken ? 'EXECUTION_LEFT' : 'EXECUTION_REVIEW_REQUIRED');
   }
-  const isStopped = waiting.some(({ fact, status: state }) => fact.entityKey === key && state === 'conflict');
-  return isStopped ? failed('OUTBOX_RESOLUTION_REQUIRED') : null;
+  // A colleague who works on it needs nothing of this device.
+  if (isTaken && !isBy(claim.actor, identity())) return null;
+  return isHeldUp(row) ? failed('OUTBOX_RESOLUTION_REQUIRED') : null;
+}
+
+/** Whether the user has to decide about a refused change first. Agents give theirs up as soon as they hear of the refusal. */
+function isHeldUp({ twinId, key, requestId }: BatchedRow): boolean {
+  const waiting = outbox(twinId).filter(({ factId }) => !refusalOf(factId));
+  const isStopped = waiting.some(({ fact, status }) => fact.entityKey === key && status === 'conflict');
+  return isStopped || standings(waiting).get(requestId) === 'waiting';
 }
 
 /** Not while others work at the row, or the company is away. */
@@ -145,10 +158,17 @@ const PASSING = [
 ];
 const MAX_FAULTS = 3;
 
+/** Why the work has come to nothing, where the team has still to hear that. */
+function reasonOf({ twinId, requestId }: BatchedRow): string | null {
+  const end = outbox(twinId).find(({ fact }) => isEndOf(requestId, fact))?.fact;
+  if (end?.type === 'execution.failed') return end.payload.error;
+  return end ? CANCELLED : null;
+}
+
 function endOfAttempt(row: BatchedRow, result: AttemptResult): RowEnd | null {
   const { runnerStarted, success, status, code, error = null } = result;
-  // Its end may have to wait for the connection.
-  if (runnerStarted) return { success, status, error: success ? null : error };
+  // Its end may have to wait for the connection, and says itself why nothing has come of it.
+  if (runnerStarted) return { success, status, error: success ? null : (reasonOf(row) ?? error) };
   if (PASSING.includes(code ?? '')) return null;
   // The connection may have been lost just now.
   const isFault = code === 'EXECUTION_FAILED' || code === 'REMOTE_REQUEST_FAILED';

@@ -7,7 +7,7 @@ import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
 import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { forgetAnswer } from '../twinReplica/index.ts';
-import { endBatch } from './batchEnds.ts';
+import { endBatch, takeBack } from './batchEnds.ts';
 import { type BatchedRow, FORBIDDEN, type RowEnd, type Working, workAtRow } from './batchedRow.ts';
 import { seenOf } from './beginning.ts';
 import { capabilityOf } from './capabilities.ts';
@@ -78,7 +78,7 @@ export class TeamBatch {
 
   #keep(): void {
     const { batchId: id, twinId } = this.state;
-    const rows = this.#own.map(({ key, requestId }) => ({ key, requestId }));
+    const rows = this.#own.map(({ key, requestId, why }) => ({ key, requestId, why }));
     keepTeamBatch({ id, twinId, rows, isTold: false });
   }
 
@@ -107,21 +107,19 @@ export class TeamBatch {
     const { state } = this;
     this.#open = this.#open.filter(other => other !== row);
     forgetAnswer(row.requestId);
-    if (end.status === 'requested') {
-      this.#own = this.#own.filter(other => other !== row);
-      keepTrying(() => this.#keep());
-    }
+    if (end.status === 'requested') this.#own = this.#own.filter(other => other !== row);
+    if (!end.success) row.why = end.error ?? '';
     state.rows.push({ rowId: row.id, requestId: row.requestId, ...end });
     state[end.success ? 'done' : 'failed']++;
     if (this.#open.length === 0) {
-      const prefix = teamId(state.twinId, 'row', '');
-      const undone = state.rows.filter(({ success }) => !success);
-      endBatch(
-        { id: state.batchId, twinId: state.twinId },
-        undone.map(({ rowId, requestId, error }) => ({
-          ...{ key: rowId.slice(prefix.length), requestId, why: error ?? '' },
-        })),
+      const undone = this.#own.flatMap(({ key, requestId, why }) =>
+        why === undefined ? [] : { key, requestId, why },
       );
+      endBatch({ id: state.batchId, twinId: state.twinId }, undone);
+    } else if (end.status === 'requested' || !end.success) {
+      keepTrying(() => this.#keep());
+      // The other rows may take hours, in which a colleague on duty would do it.
+      if (!end.success) keepTrying(() => takeBack(row));
     }
     if (!state.cancelled || this.#open.length === 0) this.#working.tell(state);
   }
