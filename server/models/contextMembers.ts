@@ -10,4 +10,6 @@ export const REPLACED_BY = member('replacedByExecutionId');
 /** Read at a start alone, and without an index. */
 export const BATCH_ID = member('batchId');
 export const ROW_ID = member('rowId');
-export const IS_UNSETTLED = member('deferCloseoutUntilWriteback');
+/** What has become of the row, once its result is there, and why it has failed. */
+export const WRITEBACK = member('writeback.status');
+export const WRITEBACK_FAILURE = member('writeback.error');

@@ -1,4 +1,4 @@
-import { BATCH_ID, IS_UNSETTLED, ROW_ID } from '../contextMembers.ts';
+import { BATCH_ID, ROW_ID, WRITEBACK, WRITEBACK_FAILURE } from '../contextMembers.ts';
 import { queryAll, queryRun, runTransaction } from '../db.ts';
 
 /** Rows of a table, for each of which a job is to run. */
@@ -31,22 +31,23 @@ export const listBatchRows = (rowIds: string[]): string[] =>
   ).map(({ rowId }) => rowId);
 
 export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
-  /** Those that no run has settled, and whether one has begun. */
-  rows: { id: string; isBegun: boolean }[];
+  /** Those that no run has done, whether one has begun, and why it has failed if it was over. */
+  rows: { id: string; isBegun: boolean; failure: string | null }[];
 }
 
 /** Forgets all batches; answers what they had still to do. */
 export function endBatches(): UnfinishedBatch[] {
   // For a mini app, a workflow of its own runs.
   const jobs = `SELECT batch.job_id UNION SELECT workflow_job_id FROM app_workflows WHERE app_job_id = batch.job_id`;
-  const runs = `SELECT 1 FROM job_executions
+  const runs = `FROM job_executions
     WHERE job_id IN (${jobs}) AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value`;
+  const row = `json_object('id', row.value, 'isBegun', EXISTS (SELECT 1 ${runs}),
+    'failure', (SELECT ${WRITEBACK_FAILURE} ${runs} ORDER BY rowid DESC LIMIT 1))`;
   return runTransaction(() => {
     const batches = queryAll<Omit<KeptBatch, 'rowIds'> & { rows: string }>(
-      `SELECT batch.id, table_id AS tableId, job_id AS jobId,
-          json_group_array(json_object('id', row.value, 'isBegun', EXISTS (${runs}))) AS rows
+      `SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(${row}) AS rows
         FROM map_batches AS batch, json_each(rows_json) AS row
-        WHERE NOT EXISTS (${runs} AND NOT ${IS_UNSETTLED}) GROUP BY batch.id`,
+        WHERE NOT EXISTS (SELECT 1 ${runs} AND ${WRITEBACK} <> 'failed') GROUP BY batch.id`,
     );
     queryRun('DELETE FROM map_batches');
     return batches.map(({ rows, ...batch }) => ({ ...batch, rows: JSON.parse(rows) }));

@@ -323,17 +323,18 @@ test('a mini app does for each row what its first workflow does', async () => {
   expect(await studio.texts()).toEqual(['On Cats', 'On Dogs']);
 });
 
-test('a batch of a mini app that was killed names only the rows that are left', async () => {
+test('a batch of a mini app that was killed names the rows that are left, and those that had failed', async () => {
   await using model = await startModelServer();
   using folder = new DisposableStack();
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
   folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
   const options = { ...withModel(model, AGENTS), dataDir };
   const isAboutDogs = (request: ModelRequest) => askedIn(request).includes('Write about Dogs');
-  model.answerAlways(request => (isAboutDogs(request) ? [{ wait: 60_000 }] : work(request, json)));
+  const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
+  model.answerAlways(request => (isAboutDogs(request) ? [{ wait: 60_000 }] : work(request, textFor)));
   {
     await using backend = await startBackend(options);
-    const studio = await openStudio(backend, ['Cats', 'Dogs', 'Birds'], { asApp: true });
+    const studio = await openStudio(backend, ['Cats', 'Mice', 'Dogs', 'Birds'], { asApp: true });
     await studio.run();
     await waitUntil(() => model.requests.some(isAboutDogs));
     await backend.stop('SIGKILL');
@@ -341,6 +342,6 @@ test('a batch of a mini app that was killed names only the rows that are left', 
   await using backend = await startBackend({ ...options, prepare: undefined });
   const { messages: notices } = await backend.json('/api/messages/history?type=system');
   expect(notices.at(-1).content).toMatch(
-    /Topics.*Writer[^-]*- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
+    /Topics.*Writer[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*\n- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
   );
 });

@@ -6,7 +6,7 @@ import { getTable } from '../../../models/mapTables/tables.ts';
 import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { tellRows } from './tellRows.ts';
 
-/** Tells the user which rows an earlier backend was working on, and which it had still to come to, when it ended. */
+/** Tells the user which rows of its batches an earlier backend hadn't done when it ended, and why some had failed. */
 export function reconcileBatches(): void {
   try {
     runTransaction(() => endBatches().forEach(tell));
@@ -19,9 +19,10 @@ export function reconcileBatches(): void {
 function tell({ tableId, jobId, rows }: UnfinishedBatch): void {
   const table = getTable(tableId);
   if (!table) return;
-  const named = rows.flatMap(({ id, isBegun }) => {
+  const named = rows.flatMap(({ id, isBegun, failure }) => {
     const row = getRow(id);
-    return row ? { id, title: titleOfRow(row, table), ...(isBegun && { remark: t('map.rowInWork') }) } : [];
+    const remark = failure ?? (isBegun ? t('map.rowInWork') : undefined);
+    return row ? { id, title: titleOfRow(row, table), remark } : [];
   });
   tellRows('batchBroken', { table, jobId }, named);
 }
