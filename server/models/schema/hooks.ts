@@ -22,13 +22,12 @@ export function createHookTables(db: Database): void {
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_agent ON hooks (agent_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_enabled_type ON hooks (enabled, type)');
-  addColumns(
-    db,
-    'hooks',
-    `origin TEXT DEFAULT 'manual'`,
-    `delivery_mode TEXT NOT NULL DEFAULT 'intra'`,
-    'rests INTEGER NOT NULL DEFAULT 0',
-  );
+  addColumns(db, 'hooks', `origin TEXT DEFAULT 'manual'`, `delivery_mode TEXT NOT NULL DEFAULT 'intra'`);
+  if (!hasColumn(db, 'hooks', 'rests')) {
+    addColumns(db, 'hooks', 'rests INTEGER NOT NULL DEFAULT 0');
+    // Those that have paused themselves in an earlier version, after so many failures.
+    db.exec('UPDATE hooks SET rests = 1 WHERE enabled = 0 AND consecutive_failures >= 3');
+  }
 
   db.exec(`CREATE TABLE IF NOT EXISTS hook_fires (
     id TEXT PRIMARY KEY,

@@ -1,4 +1,6 @@
+import Database from 'better-sqlite3';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { DB_FILE } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
 import { initDb, queryAll, queryRun } from '../../models/db.ts';
 import { createExecution } from '../../models/jobExecutions.ts';
@@ -363,6 +365,21 @@ test('a trigger that rests as every turn fails has forgotten nothing when it goe
   end(told.length);
   await minutes(60);
   expect(told).toHaveLength(before + 1);
+});
+
+test('a trigger that has paused itself in an earlier version listens from now on', async () => {
+  const [own, users] = ['mail_message_received', 'doc_created'].map(event => register('event', { event }));
+  queryRun('UPDATE hooks SET enabled = 0, consecutive_failures = IIF(id = ?, 3, 1)', [own]);
+  const old = new Database(DB_FILE);
+  old.exec('ALTER TABLE hooks DROP COLUMN rests');
+  old.close();
+  initDb();
+  start();
+  receive('m1', 'Order 1');
+  broadcast('doc_created', { id: 'd' } as any);
+  for (const id of [own!, users!]) resumeTrigger(id);
+  await minutes(1);
+  expect(told).toEqual([expect.stringContaining('Order 1')]);
 });
 
 test('a trigger that has paused itself no longer listens once the user pauses it', async () => {
