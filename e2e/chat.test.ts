@@ -463,6 +463,17 @@ test('what is written on to an agent that others delete goes to nobody else, and
   await composer.click();
   await page.keyboard.press('Control+V');
   expect(await composer.inputValue()).toBe('Dear Ann, please p');
+
+  await page.getByRole('button', { name: 'Agent ben' }).click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByTitle('Upload files').click(),
+  ]);
+  await backend.json('/api/crewai/agents/ben', { method: 'DELETE' });
+  await page.getByText('“Agent ben” was deleted').waitFor();
+  await chooser.setFiles({ name: 'salaries.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann 5000') });
+  await page.waitForTimeout(500);
+  expect(await page.getByText('salaries.txt').count()).toBe(0);
   expect(model.requests).toHaveLength(0);
 });
 
