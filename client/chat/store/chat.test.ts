@@ -448,6 +448,15 @@ describe('a crew', () => {
     expect(session.messages.some(message => message.isStreaming)).toBe(false);
   });
 
+  test.each([
+    ['interrupted', 'Interrupted by the user'],
+    ['cut-off', 'Cut off, as the workbench was closed'],
+  ] as const)('says who kept a member from its first word: %s', async (end, reason) => {
+    const { session } = await openCrew();
+    report('crew_step_completed', { agentId: 'iris', isManagerResponse: true, output: '', end }, run);
+    expect(texts(session)).toEqual([`system: [IRIS] ${reason}`]);
+  });
+
   test('shows once what a member says twice, whichever part the page hears late', async () => {
     const note = { agentId: 'iris', stepTitle: 'Names' };
     const story = [

@@ -84,7 +84,8 @@ export function useCrewProgress(
           fill(reply ?? appendReply(session, speaker, {}), data);
           noteActivity(session, { toldAt });
         } else if (isCutShort(data.end)) {
-          const task = data.stepTitle || t('chat.systemMsg.speechInterrupted');
+          const cause = data.end === 'cut-off' ? 'speechCutOff' : 'speechInterrupted';
+          const task = data.stepTitle || t(`chat.systemMsg.${cause}`);
           note(t('chat.systemMsg.taskCutShort', { ...namesOf(data), task }));
         } else note(t('chat.systemMsg.taskCompleted', namesOf(data)));
         return;

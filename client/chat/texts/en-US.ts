@@ -256,6 +256,7 @@ export default {
       agentNotice: '[{name}] ',
       taskCutShort: '[{agent}] {task}',
       speechInterrupted: 'Interrupted by the user',
+      speechCutOff: 'Cut off, as the workbench was closed',
       taskFailed: '[Failed] {agent} task failed',
       crewCompleted: '[Crew] Execution completed',
       crewError: '[Error] Crew execution failed: {error}',

@@ -254,6 +254,7 @@ export default {
       agentNotice: '【{name}】',
       taskCutShort: '【{agent}】{task}',
       speechInterrupted: '发言被用户打断',
+      speechCutOff: '没有说完，工作台已关闭',
       taskFailed: '[失败] {agent} 任务失败',
       crewCompleted: '【项目组】执行完成',
       crewError: '[错误] 项目组执行出错：{error}',

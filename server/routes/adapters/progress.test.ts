@@ -37,6 +37,12 @@ test.each([
     'system',
     '[Ann] Interrupted by the user',
   ],
+  [
+    'crew_step_completed',
+    { agentName: 'Ann', isManagerResponse: true, end: 'cut-off' },
+    'system',
+    '[Ann] Cut off, as the workbench was closed',
+  ],
   ['crew_step_failed', { agentId: 'ann', error: 'no key' }, 'system', '[ann] Task failed: no key'],
   [
     'crew_error',

@@ -70,7 +70,8 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
         const work = { steps, llmMs, llmCalls, durationMs: timeTaken(), segments, end };
         post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
       }
-      const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;
+      const cause = end === 'cut-off' ? 'taskCutOff' : 'taskInterrupted';
+      const title = interrupted ? t(`crew.${cause}`, { task: stepTitle }) : stepTitle;
       post('crew_step_completed', { ...task, stepTitle: title, output, end });
     },
     onStepFailed({ agentId, agentName }, failure) {

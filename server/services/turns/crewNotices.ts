@@ -17,7 +17,8 @@ export function describeCrewEvent(event: AgentProgressEvent): string | null {
     case 'crew_step_completed':
       if (data.isManagerResponse && data.output) return data.output;
       if (isCutShort(data.end)) {
-        const task = data.stepTitle || t('crew.speechInterrupted');
+        const cause = data.end === 'cut-off' ? 'speechCutOff' : 'speechInterrupted';
+        const task = data.stepTitle || t(`crew.${cause}`);
         return t('crew.cutShort', { agent: agentName(event, data), task });
       }
       return t('crew.stepCompleted', { agent: agentName(event, data), task: taskName(data) });
