@@ -34,7 +34,8 @@ export function anyJsonOf(args: Fields, name: string): unknown {
 
 /** The pieces between the commas of a text. Models also send them as a list, or as the JSON of one. */
 export function piecesOf(value: unknown): string[] {
-  const list = typeof value === 'string' && /^\s*\[\s*".*\]\s*$/s.test(value) ? parseWritten(value) : value;
+  const list =
+    typeof value === 'string' && /^\s*\[\s*(".*)?\]\s*$/s.test(value) ? parseWritten(value) : value;
   return (Array.isArray(list) ? list.map(textOf) : textOf(value).split(',')).map(piece => piece.trim());
 }
 

@@ -22,7 +22,7 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   for (const [name, value] of given.filter(entry => !isTaken(entry) && !saysNothing(tool, ...entry))) {
     const meant = known.find(other => isSameName(name, other));
     if (meant && (args[meant] ?? null) === null) args[meant] = value;
-    else if (!meant || !isDeepStrictEqual(args[meant], value)) strange.push(name);
+    else if (value !== '' && !(meant && isDeepStrictEqual(args[meant], value))) strange.push(name);
   }
   refuseUnknown(strange, known, { whose: 'there is', listed: 'Arguments:', advice: tool.instead });
   return Object.fromEntries(
@@ -32,7 +32,9 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
 
 function meantAs(type: string | undefined, value: unknown): unknown {
   if (type === 'boolean') return yesOrNo(value);
-  if (type !== 'array' || typeof value !== 'string') return value;
+  if (typeof value !== 'string') return value;
+  if (type === 'number' || type === 'integer') return /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : value;
+  if (type !== 'array') return value;
   try {
     const list = parseWritten(value);
     return Array.isArray(list) ? list : value;
@@ -57,7 +59,7 @@ const saysNothing = ({ ignores, parameters }: Understanding, name: string, value
   (value ?? null) === null ||
   /^(explanation|justification|reason|reasoning)$/.test(name) ||
   saysWhere(name, parameters) ||
-  (name === 'encoding' && /^utf-?8$/i.test(String(value))) ||
+  (name === 'encoding' && /^(utf-?8|text)$/i.test(String(value))) ||
   Boolean(ignores?.(name, value));
 
 /** From the whole to its parts. */
@@ -67,5 +69,6 @@ const depthOf = (name: string): number => PLACES.findIndex(names => names.includ
 /** The id of a row tells its table, too, which most tools for rows want to know. */
 function saysWhere(name: string, { required = [] }: { required?: string[] }): boolean {
   const depth = depthOf(name);
-  return depth >= 0 && required.some(other => depthOf(other) > depth);
+  const depths = required.map(depthOf);
+  return depth >= 0 && !depths.includes(depth) && depths.some(other => other > depth);
 }

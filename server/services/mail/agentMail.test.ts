@@ -90,6 +90,11 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
 
   const { messages } = readThread(mailService().store, found.threadId)!;
   const [attachment] = messages.flatMap(message => message.attachments);
+  const one = { account_id: open, to: ['li@example.org'], cc: '', attachment_ids: attachment!.id };
+  expect((await use('mail_create_draft', one)).draft).toMatchObject({
+    cc: [],
+    attachments: [{ filename: 'a/b:c.csv' }],
+  });
   const exported = await use('mail_export_attachment', { account_id: open, attachment_id: attachment!.id });
   expect(exported).toMatchObject({ filename: 'a/b:c.csv', size: 5 });
   expect(basename(exported.path)).toBe(`${attachment!.id}-a_b_c.csv`);

@@ -84,7 +84,7 @@ test('an agent builds an app, mends it, proves it and hands it on', async () => 
   expect(logs.attempts).toHaveLength(1);
 
   write('web/server.js', SERVER);
-  await ask('import_vnxapp_files', { ...app, mappings_json });
+  await ask('import_vnxapp_files', { ...app, mappings_json, mode: '' });
   expect(await ask('verify_vnxapp', app)).toMatchObject({ ready: true });
   const { runtime: now, verification } = await ask('get_vnxapp_runtime', app);
   expect([now.status, verification.ready]).toEqual(['running', true]);

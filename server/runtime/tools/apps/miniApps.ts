@@ -115,7 +115,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
         const { id } = requireApp(args.app_id);
         const mappings = parseAppJson(args, 'mappings_json');
         if (leadToPrograms(mappings)) refusePrograms(agent);
-        const imported = await apps.importFiles(id, mappings, { agentId, mode: args.mode });
+        const imported = await apps.importFiles(id, mappings, { agentId, mode: args.mode || undefined });
         const next = imported.platform
           ? 'Declare/update runtime_json and verification_json, then call verify_vnxapp.'
           : 'This computer runs Linux, where apps have no programs of their own: do without runtime_json. Declare/update ui_json and verification_json, then call verify_vnxapp.';

@@ -1,6 +1,8 @@
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { MailDraftInput } from '../../../shared/records/mail.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import { NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { piecesOf } from '../jsonArguments.ts';
 
 const TEXTS = { type: 'array', items: TEXT };
 
@@ -129,6 +131,7 @@ function readDraft(args: Record<string, unknown>): MailDraftInput {
   const { to, cc, bcc } = args as MailDraftInput;
   const mode = text('mode') as MailDraftInput['mode'];
   const attachmentIds = args.attachment_ids;
+  const namesAttachments = Boolean(attachmentIds) && !isRecord(attachmentIds);
   return {
     id: text('draft_id'),
     accountId: textOf(args.account_id),
@@ -136,14 +139,14 @@ function readDraft(args: Record<string, unknown>): MailDraftInput {
     mode: mode ?? (args.message_id && !args.draft_id ? 'reply' : undefined),
     // A new answer without recipients would reach nobody.
     to: args.draft_id || to?.length ? to : undefined,
-    cc,
-    bcc,
+    cc: cc || undefined,
+    bcc: bcc || undefined,
     subject: text('subject'),
     text: text('text'),
     // The HTML of an earlier text would be sent beside the new one, and be what people read.
     html: text('html') ?? (args.text ? '' : undefined),
-    ...(Array.isArray(attachmentIds) && {
-      attachments: attachmentIds.map(attachmentId => ({ attachmentId: textOf(attachmentId) })),
+    ...(namesAttachments && {
+      attachments: piecesOf(attachmentIds).map(attachmentId => ({ attachmentId })),
     }),
   };
 }

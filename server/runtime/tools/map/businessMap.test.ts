@@ -114,7 +114,9 @@ test('an agent builds a small business, and works in it', async () => {
   await call('update_table_field', { field_id: state, options_json });
   const marked = JSON.stringify(['new', { value: 'done', terminal: true }]);
   await call('update_table_field', { field_id: state, options_json: marked });
-  expect(await call('update_table_field', { field_id: state, options_json })).toBe(`Field ${state} updated.`);
+  expect(await call('update_table_field', { field_id: state, options_json, name: null })).toBe(
+    `Field ${state} updated.`,
+  );
   const [{ fields: now }] = await ask('list_node_tables', { node_id: topics });
   expect(now[1].options).toEqual([{ value: 'new' }, { value: 'on hold' }, { value: 'done', terminal: true }]);
   expect(await call('delete_table_field', { field_id: state })).toMatch(

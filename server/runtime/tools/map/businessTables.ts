@@ -89,7 +89,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables, map }) => {
       execute: args =>
         attempt('Error updating table field', () => {
           const field = existingField(args);
-          const { name, required } = args;
+          const [name, required] = [args.name ?? undefined, args.required ?? undefined];
           // One that is only named stays as it is, with what it means and where it leads.
           const options = optionsOf(args)?.map(given => findState(field, given) ?? given);
           if ([name, options, required].every(value => value === undefined)) {

@@ -141,18 +141,20 @@ test('no address of the workbench itself is a server, by whatever name', async (
   expect(await add('127.0.0.1:4322')).toBe("MCP server '127.0.0.1:4322' added.");
 });
 
-test.each([[['a1', 'a2']], ['["a1", "a2"]'], ['a1,a2']])(
-  'agents stand in a list or a text: %j',
-  async given => {
-    await call('add_mcp_server', {
-      name: 'New',
-      transport: 'http',
-      url: 'https://mcp.test/x',
-      allowedAgents: given,
-    });
-    expect(loadRuntime().mcpServers!.at(-1)!.allowedAgents).toEqual(['a1', 'a2']);
-  },
-);
+test.each<[given: string | string[], expected?: string[]]>([
+  [['a1', 'a2']],
+  ['["a1", "a2"]'],
+  ['a1,a2'],
+  ['[]', []],
+])('agents stand in a list or a text: %j', async (given, expected = ['a1', 'a2']) => {
+  await call('add_mcp_server', {
+    name: 'New',
+    transport: 'http',
+    url: 'https://mcp.test/x',
+    allowedAgents: given,
+  });
+  expect(loadRuntime().mcpServers!.at(-1)!.allowedAgents).toEqual(expected);
+});
 
 test('an agent that is named as people call it may use the server', async () => {
   writeAgentMd({ id: 'agent-7', name: 'Ben', backstory: '', experience: '' });
