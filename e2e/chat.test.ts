@@ -445,7 +445,7 @@ test.each<[string, ModelAnswer, string]>([
 
 test('what is written on to an agent that others delete goes to nobody else, and can be copied', async () => {
   await using model = await startModelServer();
-  const agents = ['ann', 'ben'];
+  const agents = ['ann', 'ben', 'cat', 'dan'];
   const browser = { permissions: ['clipboard-read', 'clipboard-write'] };
   await using workbench = await openWorkbench({ ...withModel(model, { agents }), browser });
   const { page, backend } = workbench;
@@ -462,6 +462,15 @@ test('what is written on to an agent that others delete goes to nobody else, and
   await page.getByRole('button', { name: 'Copy what you wrote' }).click();
   await composer.click();
   await page.keyboard.press('Control+V');
+  expect(await composer.inputValue()).toBe('Dear Ann, please p');
+
+  // Whoever has gone on to a button isn't taken into the next conversation either.
+  await page.getByRole('button', { name: 'Agent cat' }).click();
+  await composer.fill('Dear Cat');
+  await page.keyboard.press('Tab');
+  await backend.json('/api/crewai/agents/cat', { method: 'DELETE' });
+  await page.getByText('“Agent cat” was deleted').waitFor();
+  await page.keyboard.type('pay Bob');
   expect(await composer.inputValue()).toBe('Dear Ann, please p');
 
   await page.getByRole('button', { name: 'Agent ben' }).click();

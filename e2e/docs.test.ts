@@ -99,6 +99,26 @@ test(
   },
 );
 
+test('neither a shortcut nor Escape ends the writing in a document that others delete', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const kept = await addDoc(backend, '# Contract\n\nDear');
+  await openDocs(page);
+  for (const last of ['Control+z', 'Escape']) {
+    const gone = await addDoc(backend, '# Stock\n\nTents');
+    await button(page, 'Stock').press('Enter');
+    await editor(page).getByText('Tents').click();
+    await page.keyboard.type(' a');
+    await page.keyboard.press(last);
+    await backend.json(`/api/docs/${gone}`, { method: 'DELETE' });
+    await editor(page).waitFor({ state: 'detached' });
+    await typeBlindly(page, 'b ⏎⇥ ⇥⏎⇥ ⇥⏎');
+    expect(await page.locator(':focus').count()).toBe(0);
+    await page.waitForTimeout(1500);
+  }
+  expect((await backend.json('/api/docs')).docs).toMatchObject([{ id: kept }]);
+});
+
 test(
   'code in a file of Windows is edited like any other, and all its lines end as before',
   PATIENT,

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount } from 'vue';
 import { notePlace, returnFocus, textAround } from '../shared/keyboard/returnFocus.ts';
-import { CLICKS, dropStrayKeys } from '../shared/keyboard/strayKeys.ts';
+import { areKeysStray, CLICKS, dropStrayKeys } from '../shared/keyboard/strayKeys.ts';
 
 const isText = (element: Element | null): boolean => element?.matches(':read-write') ?? false;
 
@@ -38,7 +38,7 @@ export function keepFocus(): void {
 
   function findPlace(): void {
     const isLost = focused?.isConnected === false && document.activeElement === document.body;
-    if (isLost) returnFocus(focused);
+    if (isLost && !areKeysStray()) returnFocus(focused);
   }
 
   function onKey({ key, ctrlKey, metaKey, target }: KeyboardEvent): void {
