@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
-import type { CompanyServer } from '../../../testing/companyServer.ts';
+import type { CompanyServer, Handler } from '../../../testing/companyServer.ts';
 import { BEN, type CompanyTwins, DISTURBANCES, join } from '../../../testing/companyTwins.ts';
 import { askedIn } from '../../../testing/jobs.ts';
 import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
@@ -190,13 +190,28 @@ test('what was asked for without a connection is done by this device once that i
   expect(await ben.offers()).toMatchObject({ Far: { state: 'checked' }, Away: { state: 'checked' } });
 });
 
+const readOnly: Handler = (req, res, body) => {
+  if (req.method !== 'POST') return shared.answer(req, res, body);
+  res.writeHead(403, { 'Content-Type': 'application/json' });
+  res.end('{"success":false,"code":"FORBIDDEN"}');
+};
+
+test('who may only read since the work has begun is told so, too', async () => {
+  const [rowId] = (await addRows('Shut')) as [string];
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const { end, notices } = await runBatch(ben, [rowId]);
+  await waitUntil(() => isAbout(rowId));
+  shared.disturbed.set(BEN.member_id, readOnly);
+  resolve();
+  expect(await end()).toMatchObject({ failed: 1 });
+  shared.disturbed.clear();
+  expect(notices().map(linesOf)).toEqual([{ Shut: 'you may see this business, but not change it' }]);
+});
+
 test('who may only read is told so once, and nothing is left to be cleared away', async () => {
   const rowIds = await addRows('Closed', 'Locked');
-  shared.disturbed.set(BEN.member_id, (req, res, body) => {
-    if (req.method !== 'POST') return shared.answer(req, res, body);
-    res.writeHead(403, { 'Content-Type': 'application/json' });
-    res.end('{"success":false,"code":"FORBIDDEN"}');
-  });
+  shared.disturbed.set(BEN.member_id, readOnly);
   const { end, notices } = await runBatch(ben, rowIds);
   expect(await end()).toMatchObject({ done: 0, failed: 2, rows: [{ error: 'CHANGE_FORBIDDEN' }, {}] });
   const why = 'you may see this business, but not change it';

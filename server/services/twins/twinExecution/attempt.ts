@@ -38,6 +38,8 @@ export interface AttemptResult {
   code?: string | null;
   error?: string | null;
   syncStatus?: SentFact['syncStatus'];
+  /** The member may no longer change anything, not even tell the end. */
+  isForbidden?: true;
   output?: string;
   resultFactIds?: string[];
 }

@@ -166,7 +166,8 @@ function reasonOf({ twinId, requestId }: BatchedRow): string | null {
 }
 
 function endOfAttempt(row: BatchedRow, result: AttemptResult): RowEnd | null {
-  const { runnerStarted, success, status, code, error = null } = result;
+  const { runnerStarted, success, status, code, error = null, isForbidden } = result;
+  if (isForbidden) return failed(FORBIDDEN);
   // Its end may have to wait for the connection, and says itself why nothing has come of it.
   if (runnerStarted) return { success, status, error: success ? null : (reasonOf(row) ?? error) };
   if (PASSING.includes(code ?? '')) return null;

@@ -43,6 +43,7 @@ export async function settle(twinId: string, request: TwinRequest, end: End): Pr
     syncStatus: sent.syncStatus,
     resultFactIds,
     ...told,
+    ...(sent.isForbidden && { isForbidden: true as const }),
   };
 }
 
