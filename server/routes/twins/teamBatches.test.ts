@@ -196,14 +196,14 @@ const readOnly: Handler = (req, res, body) => {
   res.end('{"success":false,"code":"FORBIDDEN"}');
 };
 
-test('who may only read since the work has begun is told so, too', async () => {
+test.each(['execution.claimed', 'execution.completed'])('who may no longer tell %s reads why', async type => {
   const [rowId] = (await addRows('Shut')) as [string];
-  const { promise, resolve } = Promise.withResolvers<void>();
-  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    const isForbidden = String(body).includes(`"type":"${type}"`);
+    if (isForbidden) shared.disturbed.set(BEN.member_id, readOnly);
+    (isForbidden ? readOnly : shared.answer)(req, res, body);
+  });
   const { end, notices } = await runBatch(ben, [rowId]);
-  await waitUntil(() => isAbout(rowId));
-  shared.disturbed.set(BEN.member_id, readOnly);
-  resolve();
   expect(await end()).toMatchObject({ failed: 1 });
   shared.disturbed.clear();
   expect(notices().map(linesOf)).toEqual([{ Shut: 'you may see this business, but not change it' }]);

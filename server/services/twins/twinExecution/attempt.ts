@@ -6,7 +6,7 @@ import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { virtualNodeContext } from '../teamMap/index.ts';
-import { syncAnew } from '../twinReplica/index.ts';
+import { forbidsFact, syncAnew } from '../twinReplica/index.ts';
 import { beginWork, withNewestInputs } from './beginning.ts';
 import { capabilityOf } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
@@ -38,7 +38,7 @@ export interface AttemptResult {
   code?: string | null;
   error?: string | null;
   syncStatus?: SentFact['syncStatus'];
-  /** The member may no longer change anything, not even tell the end. */
+  /** The member may no longer change anything, not even take the work or tell its end. */
   isForbidden?: true;
   output?: string;
   resultFactIds?: string[];
@@ -86,6 +86,7 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
       success: false,
       code,
       ...(message && { error: message }),
+      ...(forbidsFact(error) && { isForbidden: true as const }),
       ...details,
     };
   }

@@ -1,4 +1,5 @@
 export { bindCapability, bindings, followDeletions, unbindCapability } from './bindings.ts';
+export { forbidsFact } from './company.ts';
 export { discardConflict, enqueue, enqueueAll, outbox } from './enqueue.ts';
 export type { FactInput } from './facts.ts';
 export { REPEATED, tellFruitless, tellLeft } from './fruitless.ts';
