@@ -486,6 +486,24 @@ test('what is written on to an agent that others delete goes to nobody else, and
   expect(model.requests).toHaveLength(0);
 });
 
+test('what is written to an agent that others delete in the middle of a composed word stays out of the next chat', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));
+  const { page, backend } = workbench;
+  await page.getByRole('button', { name: 'Agent ann' }).click();
+  const composer = page.getByRole('textbox', { name: 'Type a message' });
+  await composer.click();
+  await page.keyboard.type('Dear ');
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'an', selectionStart: 2, selectionEnd: 2 });
+  await backend.json('/api/crewai/agents/ann', { method: 'DELETE' });
+  await page.getByText('“Agent ann” was deleted').waitFor();
+  expect(await composer.inputValue()).toBe('');
+  await composer.click();
+  await page.keyboard.type('Hi');
+  expect(await composer.inputValue()).toBe('Hi');
+});
+
 test('a reply that ends while the connection is lost is found whole', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model));
