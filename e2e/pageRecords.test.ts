@@ -162,6 +162,8 @@ test.each([['trusted input'], ['scripts']])(
       let count = 100;
       setInterval(() => { count++; for (const node of numbers) node.data = node.data.replace(count - 1, count); }, 60);
     })()`);
+    // Clicks by scripts may all be over before the first number has changed.
+    await shop.page.waitForTimeout(150);
     for (const [button, , outcome] of cards) {
       expect([button, await click(shop, button, how)]).toEqual([button, outcome]);
     }
