@@ -134,6 +134,12 @@ test('whoever uses the keyboard alone never loses their place', async () => {
   await press(page, 'System Notifications');
   expect(await focused(page).innerText()).toBe('System Notifications');
 
+  // Screen readers click without taking the keyboard along, also out of a field in which nobody has written.
+  await page.getByRole('button', { name: 'Ben' }).press('Enter');
+  await page.getByPlaceholder('Type a message').and(focused(page)).waitFor();
+  await page.getByRole('navigation').getByTitle('Knowledge').dispatchEvent('click');
+  await button(page, 'New Document').and(focused(page)).waitFor();
+
   await openScreen(page, 'System');
   await press(page, '+ Add Model');
   await page.getByLabel('Vendor').and(focused(page)).waitFor();

@@ -63,7 +63,9 @@ export function keepFocus(): void {
     document,
     CLICKS,
     ({ target }) => {
-      isWriting &&= focused?.contains(target as Node) === true;
+      const isInText = focused?.contains(target as Node) === true;
+      isWriting &&= isInText;
+      isFresh &&= isInText;
       mayBegin = false;
     },
     { capture: true },
