@@ -54,6 +54,8 @@ export interface BuiltinTool extends ToolDefinition {
   alsoTakes?: string[];
   /** Whether the result would be the same without an argument that it doesn't have. */
   ignores?: (name: string, value: unknown) => boolean;
+  /** Null takes something away; elsewhere it says that an argument is left out. */
+  nullRemoves?: true;
   /** What to do instead, told with the refusal of such an argument. */
   instead?: string;
 }

@@ -3,15 +3,18 @@ import { parseWritten } from '../toolWire/index.ts';
 import { type BuiltinTool, isCount, refuseUnknown, yesOrNo } from './definition.ts';
 
 type Arguments = Record<string, unknown>;
-type Properties = Record<string, { type?: string }>;
-type Understanding = Pick<BuiltinTool, 'parameters' | 'alsoTakes' | 'ignores' | 'instead'>;
+interface Schema {
+  properties?: Record<string, { type?: string }>;
+  required?: string[];
+}
+type Understanding = Pick<BuiltinTool, 'parameters' | 'alsoTakes' | 'ignores' | 'instead' | 'nullRemoves'>;
 
 /**
  * The arguments of a built-in tool as a model has meant them. What the tool doesn't know is refused, unless the result would
  * be the same without it.
  */
 export function readArguments(tool: Understanding, written: Arguments): Arguments {
-  const { properties = {} } = tool.parameters as { properties?: Properties };
+  const { properties = {}, required = [] } = tool.parameters as Schema;
   const known = Object.keys(properties);
   if (known.length === 0) return {};
   const taken = [...known, ...(tool.alsoTakes ?? [])];
@@ -22,18 +25,29 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   for (const [name, value] of given.filter(entry => !isTaken(entry) && !saysNothing(tool, ...entry))) {
     const meant = known.find(other => isSameName(name, other));
     if (meant && (args[meant] ?? null) === null) args[meant] = value;
-    else if (value !== '' && !(meant && isDeepStrictEqual(args[meant], value))) strange.push(name);
+    else if (!meant || (value !== '' && !isDeepStrictEqual(args[meant], value))) strange.push(name);
   }
   refuseUnknown(strange, known, { whose: 'there is', listed: 'Arguments:', advice: tool.instead });
-  return Object.fromEntries(
-    Object.entries(args).map(([name, value]) => [name, meantAs(properties[name]?.type, value)]),
-  );
+  const namesAll = known.every(name => name in args);
+  /** Models that have to name every argument say null, nothing or zero for those that they would leave out. */
+  const isLeftOut = ([name, value]: [string, unknown]): boolean => {
+    if (!known.includes(name) || required.includes(name)) return false;
+    if (namesAll) return value === null || value === '' || value === 0;
+    return value === null ? !tool.nullRemoves : value === '' && isNumber(properties[name]?.type);
+  };
+  const meant = Object.entries(args).map(([name, value]): [string, unknown] => [
+    name,
+    meantAs(properties[name]?.type, value),
+  ]);
+  return Object.fromEntries(meant.filter(entry => !isLeftOut(entry)));
 }
+
+const isNumber = (type: string | undefined): boolean => type === 'number' || type === 'integer';
 
 function meantAs(type: string | undefined, value: unknown): unknown {
   if (type === 'boolean') return yesOrNo(value);
   if (typeof value !== 'string') return value;
-  if (type === 'number' || type === 'integer') return /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : value;
+  if (isNumber(type)) return /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : value;
   if (type !== 'array') return value;
   try {
     const list = parseWritten(value);
@@ -67,7 +81,7 @@ const PLACES = [['businessid'], ['pipelineid'], ['nodeid'], ['tableid', 'mountid
 const depthOf = (name: string): number => PLACES.findIndex(names => names.includes(wordsOf(name)));
 
 /** The id of a row tells its table, too, which most tools for rows want to know. */
-function saysWhere(name: string, { required = [] }: { required?: string[] }): boolean {
+function saysWhere(name: string, { required = [] }: Schema): boolean {
   const depth = depthOf(name);
   const depths = required.map(depthOf);
   return depth >= 0 && !depths.includes(depth) && depths.some(other => other > depth);

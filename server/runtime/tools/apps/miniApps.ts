@@ -72,6 +72,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
       workflow_alias: { ...TEXT, description: 'Whose steps; by default those of the first workflow' },
       steps_json: STEPS,
     }),
+    nullRemoves: true,
     execute: args =>
       attempt('Failed to update Mini App', async () => {
         const fields = readAppFields(args);

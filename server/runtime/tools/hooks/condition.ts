@@ -80,7 +80,7 @@ function refuseSilence(event: string, filters: Arguments, mail: AgentMail): void
 }
 
 function timeConfigOf({ at, interval_minutes: interval, times, days }: Arguments): Arguments {
-  const minutes = isGiven(interval) ? Number(interval) : Number.NaN;
+  const minutes = Number(interval) || Number.NaN;
   const isRepeated = minutes > 0 || isFilled(times) || isFilled(days);
   if (isGiven(at) && isRepeated) {
     throw new ToolRefusal(
@@ -114,7 +114,8 @@ function refuseTooOften(minutes: number): void {
 
 const isFilled = (value: unknown): boolean => Array.isArray(value) && value.length > 0;
 
-const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
+const isGiven = (value: unknown): boolean =>
+  value !== undefined && value !== null && value !== '' && !(Array.isArray(value) && value.length === 0);
 
 function parsed(args: Arguments, name: string, example: string): unknown {
   try {

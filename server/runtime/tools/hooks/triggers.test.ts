@@ -26,6 +26,10 @@ test.each<[object, object | string]>([
   [{ at: '2020-01-05T09:00' }, `has passed already: ${localIso(new Date('2020-01-05T09:00'))}. It is 20`],
   [{ interval_minutes: 2.5 }, 'kind=interval requires config.minutes'],
   [{ times: ['09:00'] }, { kind: 'daily', times: ['09:00'] }],
+  [
+    { interval_minutes: 0, times: ['09:00'], days: [] },
+    { kind: 'daily', times: ['09:00'] },
+  ],
   [{ times: ['9:00'] }, 'kind=daily requires config.times'],
   [
     { days: [1], times: ['09:00'] },

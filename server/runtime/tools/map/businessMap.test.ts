@@ -135,7 +135,7 @@ test('an order number is written with all its digits, or not at all', async () =
   const add = (values_json: unknown) => call('add_table_row', { table_id, values_json });
 
   await add(`{"${order}": 12345678901234567, "${amount}": -0.0000000000000012}`);
-  expect(await ask('list_table_rows', { table_id })).toMatchObject([
+  expect(await ask('list_table_rows', { table_id, limit: 0 })).toMatchObject([
     { values: { [order]: '12345678901234567', [amount]: -0.0000000000000012 } },
   ]);
   const found = { table_id, filters_json: `{"${order}": 12345678901234567}` };

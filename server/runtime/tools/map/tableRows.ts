@@ -219,8 +219,8 @@ function writtenValues(args: Arguments, name: string): Arguments {
   return values;
 }
 
-const numberOf = (value: unknown, fallback: number): number =>
-  value === undefined || value === null ? fallback : Number(value);
+/** Nobody asks for no rows: that there are none would be taken for an answer. */
+const numberOf = (value: unknown, fallback: number): number => Number(value || fallback);
 
 function existingRow({ getRow }: TableService, { row_id }: Arguments): TableRow {
   const id = textOf(row_id);
