@@ -118,6 +118,20 @@ test('what an earlier version has not read of a Markdown file comes into its rec
   expect(readFileSync(json('PD-002'), 'utf8')).toBe(other);
 });
 
+test('a step that an earlier version has deleted from a card alone, and not from its Markdown, stays deleted', () => {
+  const steps = ['Ask', 'Write', 'Send'].map((name, at) => ({
+    index: at + 1,
+    name,
+    description: '',
+    action: 'Once:\n## Rules',
+  }));
+  const card = create({ workflow: steps });
+  const workflow = steps.slice(0, 2);
+  writeFileSync(json('PD-001'), JSON.stringify({ ...card, workflow }));
+  recoverCutTexts();
+  expect(getPlandeck('PD-001')!.workflow).toEqual(workflow);
+});
+
 test('Markdown that somebody drops into the folder becomes a card, and damaged files bother nobody', () => {
   writeFileSync(md('Mine'), '---\nid: PD-009\n---\n# Mine');
   writeFileSync(json('PD-001'), '{"id"');

@@ -1,8 +1,8 @@
 import type { Plandeck } from '../../records/plandecks.ts';
 import { type Item, nameOf } from './changeItems.ts';
 import { mendDescription } from './description.ts';
+import { isAlike } from './edits.ts';
 import { parsePlandeckMd } from './read.ts';
-import { toPlandeckMd } from './write.ts';
 
 /**
  * The card with all that its text says. Earlier versions have cut off what stood behind a line that looked like a heading or
@@ -10,17 +10,21 @@ import { toPlandeckMd } from './write.ts';
  */
 export function withCutTexts(card: Plandeck, markdown: string): Plandeck {
   // Only a longer value has lines of its own.
-  if (!/^\s+\S/m.test(markdown)) return card;
-  const read = parsePlandeckMd(mendDescription(markdown, card));
-  const told = parsePlandeckMd(toPlandeckMd(card));
+  if (!/^[^\S\n]+\S/m.test(markdown)) return card;
+  const written = mendDescription(markdown, card);
+  const read = parsePlandeckMd(written);
+  // A single blank doesn't tell a field's text, which is then read as those versions have read it.
+  const cut = parsePlandeckMd(written.replace(/^[^\S\n]+/gm, ' '));
   const added: Partial<Plandeck> = {};
   for (const list of ['resources', 'workflow'] as const) {
     const known: Item[] = Array.isArray(card[list]) ? card[list] : [];
     const found: Item[] = read[list];
+    // Otherwise somebody has changed it in the form, and what the text says beside it may have been deleted there.
+    const isCut = known.length > 0 && isAlike(known, cut[list]);
     const isBeginning = known.every((item, at) => found[at] && nameOf(item) === nameOf(found[at]));
-    if (known.length === 0 || !isBeginning) continue;
+    if (!isCut || !isBeginning) continue;
     const whole = found.map((item, at) =>
-      known[at] && lengthOf(item) <= lengthOf(told[list][at]!) ? known[at] : item,
+      known[at] && lengthOf(item) <= lengthOf(known[at]) ? known[at] : item,
     );
     if (whole.some((item, at) => item !== known[at])) Object.assign(added, { [list]: whole });
   }
