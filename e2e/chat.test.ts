@@ -366,6 +366,17 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   expect(sent[7]!.content).toMatch(/> Hello\.\n\nWho is there\?$/);
   await expect.poll(() => box.inputValue()).toBe('So');
 
+  // Without its file, there is no message, but still what the next one answers.
+  await box.fill('');
+  await quote('The tents are green.');
+  await putFile(page, 'drop', 'none.txt', 'text/plain', btoa('n'));
+  await box.press('Enter');
+  await page.locator('.pending').getByRole('button').click();
+  await arrive();
+  await page.waitForTimeout(100);
+  await page.locator('.composer .quote').waitFor();
+  await page.getByTitle('Cancel quote').click();
+
   await page.route('**/api/upload', async route => {
     await hasTime.promise;
     await route.fulfill({ status: 507, json: { error: 'Full' } });
@@ -408,6 +419,24 @@ test('what is sent in one window is no longer written in another, unless it was 
   expect(await boxOf(other).inputValue()).toBe('Order 400 tents and ropes, quickly');
   await boxOf(third).press('Enter');
   await expect.poll(() => boxOf(other).inputValue()).toBe('');
+
+  // What waits for its files in one window doesn't leave a second time by itself.
+  const hasTime = Promise.withResolvers<void>();
+  await page.route('**/api/upload', async route => {
+    await hasTime.promise;
+    await route.continue();
+  });
+  await say(page, 'Thanks');
+  await putFile(page, 'drop', 'tent.txt', 'text/plain', btoa('b'));
+  await say(page, 'Order 20 poles');
+  await other.reload();
+  await boxOf(other).press('Enter');
+  await find(page, 'Order 20 poles').waitFor();
+  hasTime.resolve();
+  await page.locator('.pending .spin').waitFor({ state: 'detached' });
+  await page.waitForTimeout(300);
+  expect(await boxOf(page).inputValue()).toBe('Order 20 poles');
+  expect(await page.locator('.bubble', { hasText: 'Order 20 poles' }).count()).toBe(1);
 });
 
 /** Pastes a file into the text box, or drops it there. */

@@ -3,7 +3,7 @@ import { computed, onBeforeUnmount, onDeactivated, type Ref, ref, shallowReactiv
 import type { Quote } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useChatStore } from '../store/index.ts';
-import type { ChatSession, FinishedMessage } from '../store/records.ts';
+import { type ChatSession, type FinishedMessage, takeBack } from '../store/records.ts';
 import { useSend } from './useSend.ts';
 import type { SendMode } from './useSendMode.ts';
 
@@ -79,13 +79,8 @@ export function useMessage({ session: current, quote, mode, focus }: Composing) 
     const next = written.slice(message.text.length).trimStart();
     if (text || ownFiles.length > 0)
       await take({ session, text, next, quote: message.quote, files: ownFiles, preempt });
+    else session.quote ??= message.quote;
     if (following && session.finished[0] === following) await leave(session, following);
-  }
-
-  /** The user has thought better of some messages, or they can't leave: what they say stays in the box. */
-  function takeBack(session: ChatSession, from = 0): void {
-    session.quote ??= session.finished.slice(from).findLast(message => message.quote)?.quote ?? null;
-    session.finished = session.finished.slice(0, from);
   }
 
   let editedFrom = 0;

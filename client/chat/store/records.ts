@@ -154,6 +154,12 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
   });
 }
 
+/** Finished messages don't leave after all, from this one on: what they say stays in the composer. */
+export function takeBack(session: ChatSession, from = 0): void {
+  session.quote ??= session.finished.slice(from).findLast(message => message.quote)?.quote ?? null;
+  session.finished = session.finished.slice(0, from);
+}
+
 let nextKey = 0;
 
 /** Only the fields themselves are watched: what streams in replaces them whole. */

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { parseStored, writeEntry } from '../../shared/platform/storage.ts';
 import { hasOwnFiles, type OpenDraft } from './drafts.ts';
-import type { ChatSession } from './records.ts';
+import { type ChatSession, takeBack } from './records.ts';
 
 const KEY = 'vantrel.sentDrafts';
 
@@ -30,19 +30,26 @@ export function dropSentElsewhere(
     for (const session of sessions()) {
       const sent = now[session.id];
       if (!sent || sent.at === before[session.id]?.at) continue;
-      if (!isUnchanged(session, drafts.draftOf(session.id), sent)) continue;
-      drafts.dropDraft(session.id);
-      session.files = [];
+      const draft = drafts.draftOf(session.id);
+      if (isUnchanged(session, draft, sent)) {
+        drafts.dropDraft(session.id);
+        session.files = [];
+      } else if (hasSameText(draft, sent)) {
+        // It waits for its files: whether it is to leave once more, with them, is for the user to say.
+        takeBack(session);
+      }
     }
   });
 }
 
-function isUnchanged(session: ChatSession, { t, ts, id, readAt }: OpenDraft, sent: SentDraft): boolean {
+function isUnchanged(session: ChatSession, draft: OpenDraft, sent: SentDraft): boolean {
   if (session.uploads.length > 0) return false;
   const areFilesSent = session.files.every(({ path }) => sent.files.includes(path));
   // Without words, nothing else tells what it is.
-  if (!t.trim()) return areFilesSent;
-  // Either it was merely read here, or the other window has read it as it still is.
-  const isRead = ts === readAt || ts === sent.readAt;
-  return id === sent.id && isRead && (areFilesSent || !hasOwnFiles(session));
+  if (!draft.t.trim()) return areFilesSent;
+  return hasSameText(draft, sent) && (areFilesSent || !hasOwnFiles(session));
 }
+
+/** Either it was merely read here, or the other window has read it as it still is. */
+const hasSameText = ({ ts, id, readAt }: OpenDraft, sent: SentDraft): boolean =>
+  id === sent.id && (ts === readAt || ts === sent.readAt);
