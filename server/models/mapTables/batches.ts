@@ -18,6 +18,11 @@ export function keepBatch({ id, tableId, jobId, rowIds }: KeptBatch): void {
   ]);
 }
 
+/** No job runs for the rows any more; how that has ended is still to be told. */
+export function releaseBatchRows(id: string): void {
+  queryRun('UPDATE map_batches SET is_over = 1 WHERE id = ?', [id]);
+}
+
 export function forgetBatch(id: string): void {
   queryRun('DELETE FROM map_batches WHERE id = ?', [id]);
 }
@@ -26,7 +31,7 @@ export function forgetBatch(id: string): void {
 export const listBatchRows = (rowIds: string[]): string[] =>
   queryAll<{ rowId: string }>(
     `SELECT DISTINCT row.value AS rowId FROM map_batches, json_each(rows_json) AS row
-      WHERE row.value IN (SELECT value FROM json_each(?))`,
+      WHERE NOT is_over AND row.value IN (SELECT value FROM json_each(?))`,
     [JSON.stringify(rowIds)],
   ).map(({ rowId }) => rowId);
 
@@ -35,19 +40,25 @@ export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
   rows: { id: string; isBegun: boolean; failure: string | null }[];
 }
 
+/** For a mini app, a workflow of its own runs. */
+const JOBS = `SELECT job_id FROM map_batches
+  UNION SELECT workflow_job_id FROM app_workflows WHERE app_job_id IN (SELECT job_id FROM map_batches)`;
+/** Each run is read once: there may be thousands, with a book of knowledge each. */
+const RUNS = `SELECT ${BATCH_ID} AS batchId, ${ROW_ID} AS rowId, ${WRITEBACK} AS writeback,
+    ${WRITEBACK_FAILURE} AS failure, rowid AS place
+  FROM job_executions WHERE job_id IN (${JOBS}) AND ${BATCH_ID} IN (SELECT id FROM map_batches)`;
+
 /** Forgets all batches; answers what they had still to do. */
 export function endBatches(): UnfinishedBatch[] {
-  // For a mini app, a workflow of its own runs.
-  const jobs = `SELECT batch.job_id UNION SELECT workflow_job_id FROM app_workflows WHERE app_job_id = batch.job_id`;
-  const runs = `FROM job_executions
-    WHERE job_id IN (${jobs}) AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value`;
+  const runs = 'FROM run WHERE run.batchId = batch.id AND run.rowId = row.value';
   const row = `json_object('id', row.value, 'isBegun', EXISTS (SELECT 1 ${runs}),
-    'failure', (SELECT ${WRITEBACK_FAILURE} ${runs} ORDER BY rowid DESC LIMIT 1))`;
+    'failure', (SELECT failure ${runs} ORDER BY place DESC LIMIT 1))`;
   return runTransaction(() => {
     const batches = queryAll<Omit<KeptBatch, 'rowIds'> & { rows: string }>(
-      `SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(${row}) AS rows
+      `WITH run AS MATERIALIZED (${RUNS})
+        SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(${row}) AS rows
         FROM map_batches AS batch, json_each(rows_json) AS row
-        WHERE NOT EXISTS (SELECT 1 ${runs} AND ${WRITEBACK} <> 'failed') GROUP BY batch.id`,
+        WHERE NOT EXISTS (SELECT 1 ${runs} AND writeback <> 'failed') GROUP BY batch.id`,
     );
     queryRun('DELETE FROM map_batches');
     return batches.map(({ rows, ...batch }) => ({ ...batch, rows: JSON.parse(rows) }));

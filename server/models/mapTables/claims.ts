@@ -108,7 +108,8 @@ export function renameClaimed(fieldId: string, names: Record<string, string>): v
   }
 }
 
-const HAS_NO_JOB = 'claim.row_id NOT IN (SELECT row.value FROM map_batches, json_each(rows_json) AS row)';
+const HAS_NO_JOB =
+  'claim.row_id NOT IN (SELECT row.value FROM map_batches, json_each(rows_json) AS row WHERE NOT is_over)';
 
 /**
  * Ends the claims of a turn, or of all that the end of the backend has cut off; answers what is still where it was when it was

@@ -69,8 +69,10 @@ export function createBusinessTables(db: Database): void {
     id TEXT PRIMARY KEY,
     table_id TEXT NOT NULL,
     job_id TEXT NOT NULL,
-    rows_json TEXT NOT NULL
+    rows_json TEXT NOT NULL,
+    is_over INTEGER NOT NULL DEFAULT 0
   )`);
+  addColumns(db, 'map_batches', 'is_over INTEGER NOT NULL DEFAULT 0');
 }
 
 /** What agents have taken to work on in turns that have not ended, and what others had taken and left undone. */

@@ -345,3 +345,26 @@ test('a batch of a mini app that was killed names the rows that are left, and th
     /Topics.*Writer[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*\n- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
   );
 });
+
+test('rows that failed are told of also when the workbench is killed while the last result is looked at', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const options = { ...withModel(model, AGENTS), dataDir };
+  const isLookedAt = (request: ModelRequest) => askedIn(request).includes('系统写回：written');
+  const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
+  model.answerAlways(request => (isLookedAt(request) ? [{ wait: 60_000 }] : work(request, textFor)));
+  {
+    await using backend = await startBackend(options);
+    const studio = await openStudio(backend, ['Mice', 'Cats']);
+    await studio.run();
+    await waitUntil(() => model.requests.some(isLookedAt));
+    await backend.stop('SIGKILL');
+  }
+  await using backend = await startBackend({ ...options, prepare: undefined });
+  const { messages: notices } = await backend.json('/api/messages/history?type=system');
+  expect(notices.at(-1).content).toMatch(
+    /Topics.*Report[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*$/,
+  );
+});

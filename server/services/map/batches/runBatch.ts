@@ -1,4 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
+import { runTransaction } from '../../../models/db.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
+import { forgetBatch } from '../../../models/mapTables/batches.ts';
 import type { NamedRow } from '../../../shared/rules/tables/rowLines.ts';
 import { type Batch, type BatchRow, runRow } from './runRow.ts';
 import { tellRows } from './tellRows.ts';
@@ -48,8 +51,14 @@ export async function endBatch(batch: Batch, rows: NamedRow[], { stopped, ...out
   const done = rows.length - failed.length - unstarted.length;
   console.log(`[TableBatch] ${batch.id} 完成：${done} 成功 / ${failed.length} 失败（actor=${batch.actor}）`);
   const broken = failed.filter(({ id }) => id !== stopped[0]?.id);
-  tellRows('batchFailed', batch, broken);
-  tellRows('batchStopped', batch, stopped);
+  // What couldn't be told is told at the next start.
+  keepTrying(() =>
+    runTransaction(() => {
+      tellRows('batchFailed', batch, broken);
+      tellRows('batchStopped', batch, stopped);
+      forgetBatch(batch.id);
+    }),
+  );
   broadcast('table_batch_done', {
     batchId: batch.id,
     tableId: batch.table.id,

@@ -1,6 +1,6 @@
 import { getJob } from '../../../models/job.ts';
 import { keepTrying } from '../../../models/keepTrying.ts';
-import { forgetBatch, keepBatch } from '../../../models/mapTables/batches.ts';
+import { keepBatch, releaseBatchRows } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import { lastWriteSeq } from '../../../models/mapTables/writes.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
@@ -62,7 +62,7 @@ export function startBatch(
     .finally(() => active.delete(key))
     .then(outcome => {
       // The rows are free now for the agent who looks at their results.
-      keepTrying(() => forgetBatch(id));
+      keepTrying(() => releaseBatchRows(id));
       return endBatch(batch, rows, outcome);
     })
     .catch(error => console.error(`[TableBatch] ${id} 异常中止:`, error.message));
