@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { parseToPassOn } from '../../shared/longNumbers.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
@@ -72,7 +73,7 @@ async function runToolCall(
   const startedAt = turn.now();
   const { ok, raw } = fault
     ? { ok: false, raw: fault }
-    : await execute(turn, name, args, callContext(turn, exchange, room));
+    : await execute(turn, { name, args, json }, callContext(turn, exchange, room));
   const isPage = ok && turn.ctx.tools.registry.get(name)?.isPaged;
   const { sessionId, step } = turn;
   const result = isPage ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
@@ -117,13 +118,16 @@ export function loggedArguments({ name, arguments: json }: ToolCall): string {
 /** A tool never ends the turn: its failure is a result that the model can react to. */
 async function execute(
   turn: Turn,
-  name: string,
-  args: Record<string, unknown>,
+  { name, args, json }: { name: string; args: Record<string, unknown>; json: string },
   context: CallContext,
 ): Promise<{ ok: boolean; raw: string }> {
+  const { tools } = turn.ctx;
   const note = noteAction(turn, name, args);
   try {
-    const answer = await turn.ctx.tools.call(name, args, context);
+    // Servers of tools get what the model has written: with other digits, an id would be that of something else.
+    const isOutside = !tools.registry.get(name)?.readArguments;
+    const given = isOutside ? (parseToPassOn(json) as typeof args) : args;
+    const answer = await tools.call(name, given, context);
     const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
     return note.end({ ok: true, raw: projectResult(name, text, args) });
   } catch (error) {
