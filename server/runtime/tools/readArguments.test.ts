@@ -99,6 +99,15 @@ test.each<[string, object, object | string]>([
     { file_path: 'a', old_string: 'b', new_string: '' },
   ],
   ['register_trigger', { times: '["09:00"]' }, { times: ['09:00'] }],
+  [
+    'mail_create_draft',
+    {
+      ...{ account_id: 'a', draft_id: 'd', mode: '', message_id: '', to: [], cc: '[]', bcc: [] },
+      ...{ subject: '', text: 'New', html: '', attachment_ids: [] },
+    },
+    { account_id: 'a', draft_id: 'd', text: 'New' },
+  ],
+  ['mail_create_draft', { draft_id: 'd', cc: [] }, { draft_id: 'd', cc: [] }],
   ['mail_send_draft', { draft_id: 'd', account_id: 'a' }, { draft_id: 'd' }],
   ['edit_file', { file_path: 'a', replace_all: 'True' }, { file_path: 'a', replace_all: true }],
   ['add_table_field', { refTableId: 't', required: 'false' }, { ref_table_id: 't', required: false }],

@@ -32,8 +32,10 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   /** Models that have to name every argument say null, nothing or zero for those that they would leave out. */
   const isLeftOut = ([name, value]: [string, unknown]): boolean => {
     if (!known.includes(name) || required.includes(name)) return false;
-    if (namesAll) return value === null || value === '' || value === 0;
-    return value === null ? !tool.nullRemoves : value === '' && isNumber(properties[name]?.type);
+    const type = properties[name]?.type;
+    if (namesAll && (value === 0 || value === '' || value === null)) return true;
+    if (namesAll && type === 'array') return isDeepStrictEqual(value, []);
+    return value === null ? !tool.nullRemoves : value === '' && isNumber(type);
   };
   const meant = Object.entries(args).map(([name, value]): [string, unknown] => [
     name,
