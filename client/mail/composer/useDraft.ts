@@ -7,6 +7,7 @@ import { whenComposed } from '../../shared/composing.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/live/mailEvents.ts';
+import { joinList } from '../../shared/text.ts';
 import { showFailure, showStatus } from '../status.ts';
 import {
   type ComposedDraft,
@@ -122,7 +123,7 @@ export function useDraft(
   /** Ends what the user was about to do: an agent may have sent the draft, and twice would be once too often. */
   async function keepAsNew(written: ComposedDraft, before: number): Promise<never> {
     const lost = await beginAnew(written, before);
-    const names = lost.map(({ filename }) => filename).join(', ');
+    const names = joinList(lost.map(({ filename }) => filename));
     const words = names ? [t('mail.draftGone'), t('mail.draftLostFiles', { names })] : [t('mail.draftGone')];
     const gone = new Error(words.join(' '));
     // The line in the composer goes away with the next word that is typed.

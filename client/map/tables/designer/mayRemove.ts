@@ -4,6 +4,7 @@ import { isStateOf } from '../../../../server/shared/rules/tables/tableStates.ts
 import { api } from '../../../shared/api/index.ts';
 import { askToConfirm } from '../../../shared/dialogs/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
+import { joinList } from '../../../shared/text.ts';
 import { useMapStore } from '../../store/map.ts';
 
 /** Asks before rows lose the state that they are in, or nodes the work that they take from it. */
@@ -33,7 +34,7 @@ function describeTakers(table: BusinessTable, id: string, states: string[]): str
         tableId === table.id && state && states.includes(state) && isStateOf({ id }, state, table),
     ),
   );
-  const nodes = takers.map(({ node }) => node.name).join(', ');
+  const nodes = joinList(takers.map(({ node }) => node.name));
   return nodes && t('table.stateTaken', { nodes });
 }
 

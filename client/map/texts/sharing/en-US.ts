@@ -97,7 +97,7 @@ export default {
     selectCapability: 'Select a local {kind}',
     selectDataRef: 'Select a local {kind}',
     leaveOut: 'Leave it out',
-    leftOut: 'It won’t be there. An agent can make you a new one.',
+    leftOut: 'The business comes without it. An agent can make you a new one.',
     noTarget: 'No targets are available. Create one in the corresponding section first.',
     workerTwice: '"{name}" of the same node is connected to it. Choose another one.',
     sourceTwice: '"{name}" is connected to it. Choose another one.',
