@@ -79,7 +79,7 @@ test('a new user follows the guide to a first model that answers', async () => {
   await listed;
   await press(row(page, 'Daily work').getByTitle('Delete'));
   await page.getByText(`These agents were given it: ${name}`).waitFor();
-  await page.getByText('“Second” takes its place').waitFor();
+  await page.getByText('"Second" takes its place').waitFor();
   await press(page.getByRole('button', { name: 'Delete', exact: true }).last());
   await waitUntil(async () => (await backend.json('/api/crewai/config')).llms.length === 1);
   const { llms, activeLlmId } = await backend.json('/api/crewai/config');

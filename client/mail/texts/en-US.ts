@@ -43,7 +43,7 @@ export default {
     deleteLocalAccount: 'Remove local account',
     deleteAccountConfirm:
       'This removes only the local account, cached mail, and attachments. Server mail is not deleted. Continue?',
-    draftsGo: 'What you have written and not sent is here alone, and is deleted, too: {count} draft(s).',
+    draftsGo: '{count} unsent draft(s) (is|are) on this computer alone and will be deleted.',
     saveAccount: 'Save account',
     accountSaved: 'Account saved',
     testConnection: 'Test connection',

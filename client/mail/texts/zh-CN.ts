@@ -40,7 +40,7 @@ export default {
     clearPassword: '保存时清除本机密码',
     deleteLocalAccount: '删除本地账号',
     deleteAccountConfirm: '只删除本机账号、缓存和附件，不会删除邮件服务器中的邮件。确定继续吗？',
-    draftsGo: '未发送的草稿只保存在本机，会一并删除：{count} 封。',
+    draftsGo: '有 {count} 封未发送的草稿只保存在本机，将被删除。',
     saveAccount: '保存账号',
     accountSaved: '账号已保存',
     testConnection: '测试连接',

@@ -46,7 +46,7 @@ export default {
       confirmDelete: 'Delete model "{name}"?',
       isInUse: 'It is the model in use.',
       usedBy: 'These agents were given it: {names}',
-      replacedBy: 'From then on, “{name}” takes its place.',
+      replacedBy: 'From then on, "{name}" takes its place.',
       replacedByNone: 'There is no other model: nobody can answer until you add one.',
       defaultName: 'New Model',
       addTitle: 'Add Model',

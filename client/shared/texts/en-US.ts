@@ -92,7 +92,7 @@ export default {
       'Somebody has changed these fields of the row meanwhile, so the result was not written into it. It is still in the chat of the agent, or the record of the workflow, that did the work.',
     workCancelled: 'It was cancelled.',
     loginExpired: 'The login at the company has expired.',
-    accessRevoked: 'The business has been closed, or the access to it.',
+    accessRevoked: 'The business has been closed, or you have lost access to it.',
     missingOutput: 'The answer didn’t name “{name}”.',
     noText: 'The answer was empty.',
     noOutput: 'The answer was empty.',

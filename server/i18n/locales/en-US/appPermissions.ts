@@ -5,7 +5,7 @@ export default {
   outsideScopes: 'the app may not go there: {path}',
   programs: 'the page of an app may not change programs: {path}',
   unmeant:
-    'programs, agents or other apps go by what is there; the page of an app may only write it where just this place is allowed: {path}',
+    'programs, agents or other apps rely on what is there; the page of an app may write it only if exactly this place is allowed: {path}',
   agent: 'the app may not talk to this agent: {id}',
   browser: 'agents may not operate the page of this app (permissions.browser)',
   webActionDenied: 'this app may not do that in the browser',

@@ -97,7 +97,7 @@ export default {
     uncertain:
       'The program was closed while the mail “{subject}” to {people} was being sent. Nobody knows whether it has left, and it isn’t sent again by itself: look at Send activity in Mail.',
     failed:
-      'The program was closed before the mail “{subject}” to {people} had left. It has not been sent; you find it in Send activity in Mail.',
+      'The program was closed before the mail “{subject}” to {people} had left. It has not been sent; you can find it in Send activity in Mail.',
   },
   draft: {
     notFound: 'This draft does not exist',

@@ -5,7 +5,7 @@ export default {
   forbidden:
     'The company does not allow you {count} of your changes in “{business}”. Nobody else sees them: open the business on the map, where you can discard them. Everything else goes on.',
   leftBehind:
-    'The member who used this computer before had {count} change(s) in “{business}” that the company never got. They are kept, and go out when that member logs in here again. Nothing is sent in your name.',
+    'The company never got {count} of the changes that the member who used this computer before you made in “{business}”. What is missing is kept, and goes out when that member logs in here again. Nothing is sent in your name.',
   fruitless: 'Nothing has come of work that you asked for in “{business}”:\n{rows}',
   restored:
     'The company server has gone back to an earlier state of “{business}”, probably from a backup: the newest work may be missing there. What only this device still knew ({count} changes) is kept in this file, from which you can enter it again: {file}',
