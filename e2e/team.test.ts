@@ -31,6 +31,15 @@ async function remove(page: Page, name: string, losses = ''): Promise<void> {
   expect(await dialog.innerText()).toContain(losses);
   // However much is lost, the answers stay in view.
   expect((await answer.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height);
+  // What is out of sight is read with the keyboard.
+  const text = dialog.locator('> p');
+  const isCut = () =>
+    text.evaluate(element => element.scrollTop + element.clientHeight < element.scrollHeight - 1);
+  if (await isCut()) {
+    await page.keyboard.press('Shift+Tab');
+    await page.keyboard.press('End');
+    await expect.poll(isCut).toBe(false);
+  }
   await answer.press('Enter');
 }
 
