@@ -138,9 +138,9 @@ function nameCurrentSteps(db: Database): void {
         (SELECT place FROM recorded_steps WHERE run_id = run.execution_id AND id = run.step_id), run.current_step - 1)
       ORDER BY place LIMIT 1)
     WHERE ${isLost} AND status IN ('error', 'cancelled')`);
-  db.exec(`UPDATE workflow_state AS run SET step_id =
-      coalesce((SELECT id FROM step_places WHERE job_id = run.job_id AND place = run.current_step), '')
-    WHERE ${isLost}`);
+  db.exec(`UPDATE workflow_state AS run SET step_id = step_places.id FROM step_places
+    WHERE step_places.job_id = run.job_id AND place = current_step AND ${isLost}`);
+  db.exec(`UPDATE workflow_state SET step_id = '' WHERE ${isLost}`);
   db.exec(`UPDATE workflow_state SET current_step = place FROM step_places
     WHERE step_places.id = step_id AND status <> 'completed'`);
   db.exec('DROP VIEW step_places; DROP VIEW recorded_steps');
