@@ -174,7 +174,8 @@ test('a clock runs on in a row of a list, too, but not where the list moves on',
   const rows = (button: string) => `<li><b></b> <button type="button">${button}</button></li>`.repeat(3);
   await using shop = await openControlledPage(
     browser,
-    `<!doctype html><title></title><ul id="timers">${rows('Stop')}</ul><ul id="trades">${rows('Copy')}</ul>`,
+    `<!doctype html><title></title><ul id="timers">${rows('Stop')}</ul><ul id="trades">${rows('Copy')}</ul>
+    <ul id="rides">${rows('Take')}</ul>`,
   );
   await shop.page.evaluate(`(() => {
     let count = 100;
@@ -183,6 +184,7 @@ test('a clock runs on in a row of a list, too, but not where the list moves on',
       count++;
       say(timers, ['Tea', 'Eggs', 'Rice'].map((name, row) => name + ' 02:' + (count + row * row)));
       say(trades, [0, 1, 2].map(age => 'Ann sold ' + (count - age) * 7 % 90 + ' pieces'));
+      say(rides, [0, 1, 2].map(row => 'Ride of ' + (count * 3 + row) * 17 % 90 + ' miles'));
     };
     onclick = ({ target }) => { document.title += target.parentNode.textContent.split(' ')[0]; };
     tick();
@@ -196,6 +198,23 @@ test('a clock runs on in a row of a list, too, but not where the list moves on',
     await expect(press(trade)).rejects.toMatchObject({ code: 'STALE_ELEMENT' });
   }
   expect(await shop.page.title()).toBe('TeaEggsRice');
+});
+
+test('what comes next where a clock runs is told from it by its other numbers', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    '<p><b id="caller">+49 30 4711</b>, waiting <b id="clock"></b></p><button>Answer</button>',
+  );
+  await shop.page.evaluate(`(() => {
+    let count = 100;
+    setInterval(() => { clock.textContent = '02:' + count++; }, 100);
+  })()`);
+  await shop.page.waitForTimeout(200);
+  await shop.look();
+  await shop.page.waitForTimeout(200);
+  expect(await click(shop, 'Answer')).toBe('done');
+  await shop.page.evaluate("caller.textContent = '+49 30 5822'");
+  expect(await click(shop, 'Answer')).toBe('STALE_ELEMENT');
 });
 
 test('what has changed once beside a button may be the next one of its kind', async () => {

@@ -11,6 +11,7 @@ import fields from './scripts/library/fields.js?raw';
 import hands from './scripts/library/hands.js?raw';
 import labels from './scripts/library/labels.js?raw';
 import records from './scripts/library/records.js?raw';
+import running from './scripts/library/running.js?raw';
 import sayings from './scripts/library/sayings.js?raw';
 import shield from './scripts/library/shield.js?raw';
 import texts from './scripts/library/texts.js?raw';
@@ -39,6 +40,7 @@ const LIBRARY = [
   elements,
   labels,
   sayings,
+  running,
   counting,
   cards,
   records,

@@ -58,6 +58,7 @@
   state.shadowHosts = page.hostsOf(roots);
   state.frameDocuments = page.framesOf(roots);
   state.listedVersion = state.version;
+  state.listedAt = Date.now();
   state.marked = new Map();
   state.listed = new WeakMap();
   const elements = [];

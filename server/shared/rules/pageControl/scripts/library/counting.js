@@ -15,9 +15,6 @@ page => {
   const CLOSING = /\p{L}[ -]?$/u;
   const AMOUNT =
     /\b(?:in|only|still|left|time|score|points|clicks|noch|nur|zeit|punkte) $|(?:[剩余]|得分|分数|[时時][间間]) ?$/iu;
-  /** Who shows requests one after the other leaves people the time to read them. */
-  const FEWEST_STEPS = 2;
-  const SOON_MS = 3000;
 
   const withoutNumbers = text => text.replace(NUMBER, '0');
   /** Whether a number, with what stands around it, tells one thing from the next. */
@@ -46,29 +43,22 @@ page => {
       })
     );
   };
-  /** Whether all is still there that was said, but for numbers. */
-  const isOnlyCounted = (then, now) => {
+  /** What is said now in the place of each text, if only numbers have changed there. */
+  const findCounted = (then, now) => {
     const come = now.filter(text => !then.includes(text));
-    return then.every(text => {
-      if (now.includes(text)) return true;
+    const found = then.map(text => {
+      if (now.includes(text)) return text;
       const at = come.findIndex(other => isCounted(text, other));
-      if (at >= 0) come.splice(at, 1);
-      return at >= 0;
+      return at < 0 ? null : come.splice(at, 1)[0];
     });
+    return found.includes(null) ? null : found;
   };
+  const isOnlyCounted = (then, now) => findCounted(then, now) !== null;
 
-  /**
-   * Whether what was said has only counted on: that shows when it goes on doing so. Until then, the script looks again.
-   * `known` keeps what was seen of it.
-   */
+  /** Whether what was said has only counted on; `known` keeps what was seen of that. */
   const hasCountedOn = (known, then, now) => {
-    if (!isOnlyCounted(then, now)) return false;
-    const said = String(now);
-    if (!(Date.now() - known.count?.since < SOON_MS)) known.count = { since: Date.now(), said, steps: 0 };
-    if (said !== known.count.said) Object.assign(known.count, { said, steps: known.count.steps + 1 });
-    known.isCounting ||= known.count.steps >= FEWEST_STEPS;
-    page.isUnsure = !known.isCounting;
-    return known.isCounting;
+    const texts = findCounted(then, now);
+    return Boolean(texts) && page.hasRunOn(known, then, texts);
   };
 
   return { joinNames, isOnlyCounted, hasCountedOn };
