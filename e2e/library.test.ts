@@ -196,6 +196,39 @@ test('who has files indexed before leaving, and goes elsewhere meanwhile, stays 
   expect(await pots.count()).toBe(1);
 });
 
+test('files that were indexed while another screen was open have places of their own in the drawing', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const { id } = await backend.json('/api/libraries', { body: { name: 'Tents' } });
+  const indexed = async (count: number, ...names: string[]) => {
+    for (const name of names) {
+      const form = new FormData();
+      form.append('file', new Blob([`A blue ${name}`]), `${name}.txt`);
+      await backend.json(`/api/libraries/${id}/upload`, { body: form });
+    }
+    await backend.json(`/api/libraries/${id}/auto-index`, { body: {} });
+    await waitUntil(async () => (await backend.json(`/api/libraries/${id}/entries`)).total === count, 60_000);
+  };
+  await openScreen(page, 'Library');
+  await indexed(1, 'kettle');
+  await node(page, 'kettle').waitFor();
+  await openScreen(page, 'Chat');
+  const isTold = page.waitForResponse(
+    async answer => answer.url().includes('/entries') && (await answer.json()).total === 3,
+  );
+  await indexed(3, 'stove', 'lamp');
+  await isTold;
+  // What is read once the run has ended would come in view.
+  await page.waitForTimeout(2000);
+  await openScreen(page, 'Library');
+  await waitUntil(async () => {
+    const places = await page
+      .locator('.node')
+      .evaluateAll(all => all.map(one => one.getAttribute('transform')));
+    return new Set(places).size === 3;
+  });
+});
+
 test('a library that others delete while it is open goes away with a word, and its files into no other', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
@@ -208,6 +241,8 @@ test('a library that others delete while it is open goes away with a word, and i
   const { id } = libraries.find(({ name }: { name: string }) => name === 'Tents');
   await backend.request(`/api/libraries/${id}`, { method: 'DELETE' });
   await isTold;
+  // What is read once the run has ended would come in view.
+  await page.waitForTimeout(2000);
   await chooser.setFiles({ name: 'salaries.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann 5000') });
   await page.getByText('Nothing was uploaded, as the library has been deleted').waitFor();
   const [other] = (await backend.json('/api/libraries')).libraries;

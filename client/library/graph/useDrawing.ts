@@ -46,6 +46,8 @@ export function useDrawing({ drawing, layer, nodes, edges, onMoved }: Options) {
   const isGliding = ref(false);
   /** Until the user has moved it, the view shows everything. */
   let isViewChosen = false;
+  /** Something has changed while the drawing was out of sight, where it has no size. */
+  let isBehind = false;
 
   const size = () => {
     const { clientWidth: width = 0, clientHeight: height = 0 } = drawing.value ?? {};
@@ -54,7 +56,8 @@ export function useDrawing({ drawing, layer, nodes, edges, onMoved }: Options) {
 
   /** Nothing moves by itself but when entries come; what others have moved takes its new place. */
   async function arrange(before: GraphNode[] = []): Promise<void> {
-    if (!size().width) return;
+    isBehind = !size().width;
+    if (isBehind) return;
     const known = new Map(before.map(node => [node.id, node]));
     const held = new Set<string>();
     for (const { id, x, y } of nodes()) {
@@ -128,8 +131,8 @@ export function useDrawing({ drawing, layer, nodes, edges, onMoved }: Options) {
   /** What was in the middle stays there. */
   useResizeObserver(drawing, () => {
     const now = size().width;
-    if (!now || now === width) return;
-    if (width)
+    if (!now) return;
+    if (width && now !== width)
       show(
         zoomIdentity
           .translate((now - width) / 2, 0)
@@ -137,7 +140,7 @@ export function useDrawing({ drawing, layer, nodes, edges, onMoved }: Options) {
           .scale(view.value.k),
       );
     width = now;
-    if (places.size === 0) void arrange();
+    if (isBehind) void arrange();
   });
 
   const drag = dragBehaviour<SVGGElement, string>()
