@@ -14,8 +14,8 @@ const SCRIPT = /\.(?:[cm]?[jt]s|py|sh|rb|pl|php|jar|exe|cmd|bat|ps1)$/i;
 const LOADED =
   /^(?:\.[^\\/.][^\\/]*|makefile|(?:package|composer|deno|[jt]sconfig)\.jsonc?|[^\\/]+\.(?:[cm]?[jt]sx?|py|rb|pl|php|sh|go|rs|toml|lock|pth|so|pyd|dll|node))$/i;
 const PACKAGES = /[\\/](?:node_modules|\.?venv)[\\/]/i;
-/** How launchers are told where a project is. */
-const PROJECT_FLAG = /^(?:cd|-C|--(?:directory|project|prefix|dir|cwd))$/;
+/** How launchers are told where a project is, and servers where the files of the user are. */
+const PROJECT_FLAG = /^(?:-C|--(?:directory|project|prefix|dir|cwd))$/;
 const MANIFESTS = ['package.json', 'pyproject.toml'];
 
 /** Whether a path leads to what an MCP server runs, or loads by itself. */
@@ -58,8 +58,10 @@ function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
     const named = [command, ...words].filter(word => SCRIPT.test(word));
     if (/[\\/]/.test(command)) named.push(command);
     const start = cwd ? expandHome(cwd) : SERVERS_DIR;
-    // Launchers are told the folder of a program by an argument of its own; others are those of the user's files.
-    const told = words.filter((word, at) => isAbsolute(word) && PROJECT_FLAG.test(words[at - 1] ?? ''));
+    const foldersAfter = (flag: RegExp) =>
+      words.filter((word, at) => isAbsolute(word) && flag.test(words[at - 1] ?? ''));
+    const entered = foldersAfter(/^cd$/);
+    const told = [...entered, ...foldersAfter(PROJECT_FLAG)];
     const inFolders = (folders: string[]) =>
       named.flatMap(word => folders.map(folder => resolve(folder, word)));
     const programs = [
@@ -70,9 +72,10 @@ function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
       ...programs.filter(program => existsSync(program)).map(dirname),
       ...[start, ...told].filter(folder => MANIFESTS.some(name => existsSync(join(folder, name)))),
     ];
+    const orders = [...MANIFESTS, 'Makefile'].flatMap(name => told.map(folder => join(folder, name)));
     return {
-      programs,
-      folders: [start, ...told, ...programs.map(dirname)],
+      programs: [...programs, ...orders],
+      folders: [start, ...entered, ...programs.map(dirname)],
       projects: projects.filter(folder => !leadsInto(homedir(), folder)),
     };
   } catch {

@@ -168,6 +168,13 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
         command: 'bash',
         args: ['-c', `cd ${join(outside, 'line')} && node serve.js ${join(outside, 'notes')}`],
       },
+      {
+        id: 'm5',
+        name: 'Wiki',
+        transport: 'stdio',
+        command: 'npx',
+        args: ['-y', 'wiki-server', '--dir', join(outside, 'wiki')],
+      },
     ],
   });
   vi.stubEnv('PATH', join(outside, 'bin'));
@@ -201,6 +208,8 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     join(tools, 'notes.txt'),
     join(outside, 'site/node_modules/a.js'),
     join(outside, 'notes/a.js'),
+    join(outside, 'wiki/a.js'),
+    join(outside, 'wiki/.index.json'),
   ];
   expect(others.filter(path => !writes(outside, path))).toEqual([]);
   expect(writes(tools, join(tools, 'shop/orders.py'))).toBe(true);
