@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { appCalls, withApps } from '../testing/apps.ts';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
@@ -419,4 +420,20 @@ test('the board shows what the chat asks for, and lets go of what others delete'
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
   await page.getByText('Select a job to view its flow').waitFor();
   await isTold;
+});
+
+test('a job that its mini app has paused is nowhere said to start by itself', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { page, backend } = workbench;
+  const { id } = await addJob(backend, [{ title: 'One' }], { type: 'recurring', scheduleTimes: ['09:00'] });
+  const { ask } = appCalls(() => backend);
+  await ask(`PUT /${id}/publish`, {});
+  await ask(`PUT /${id}/schedule`, { paused: true });
+  await openBoard(page);
+  await press(page, 'Report');
+  const pause = 'Schedule paused on the page of the Mini App';
+  await page.locator('article').getByTitle(pause).waitFor();
+  await page.getByRole('definition').getByText(pause).waitFor();
+  await press(page, 'Edit');
+  await page.getByLabel(pause).and(page.getByRole('switch')).waitFor();
 });
