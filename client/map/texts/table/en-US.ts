@@ -105,7 +105,7 @@ export default {
   branchPath: 'Branches',
   stateName: 'State',
   stateMeaning: 'Meaning of state',
-  removeState: 'Delete the state "{state}"?',
+  removeState: 'Delete the state “{state}”?',
   stateHeld: 'Rows in this state: {n}. They will have none once you save.',
   removeField: 'Delete the field “{name}”?',
   fieldHeld: 'Rows with a value in it: {n}. The values are gone once you save.',
