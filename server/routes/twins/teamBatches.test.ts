@@ -209,6 +209,27 @@ test.each(['execution.claimed', 'execution.completed'])('who may no longer tell 
   expect(notices().map(linesOf)).toEqual([{ Shut: 'you may see this business, but not change it' }]);
 });
 
+test.each([
+  ['the company refuses', readOnly, 'CHANGE_FORBIDDEN', '{"state":"checked"}'],
+  ['the company has still to hear of', DISTURBANCES.down, '执行输出必须是 JSON 对象', 'Fine'],
+] as const)('an end that %s is shown as a failure, with the reason', async (_, disturbance, error, text) => {
+  const [rowId] = (await addRows('Alone')) as [string];
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    const isEnd = /"type":"execution\.(completed|failed)"/.test(String(body));
+    if (isEnd) shared.disturbed.set(BEN.member_id, disturbance);
+    (isEnd ? disturbance : shared.answer)(req, res, body);
+  });
+  model.answerAlways(text);
+  const events = await ben.backend.events();
+  const input = { outputMapping: { state: 'state' } };
+  ben.twin('POST /executions/run', { rowId, capabilityKey: 'check', input }).catch(() => {});
+  const isEnd = ({ action, detail }: any) =>
+    /completed|failed/.test(action) && detail.entityKey === keyOf(rowId);
+  const end = await events.next('twin_execution_changed', isEnd);
+  shared.disturbed.clear();
+  expect(end).toMatchObject({ action: 'failed', detail: { error } });
+});
+
 test('who may only read is told so once, and nothing is left to be cleared away', async () => {
   const rowIds = await addRows('Closed', 'Locked');
   shared.disturbed.set(BEN.member_id, readOnly);

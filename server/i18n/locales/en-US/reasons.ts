@@ -18,6 +18,7 @@ export default {
   MEMBER_REPLACED: 'somebody else has logged in on this computer',
   TWIN_ACCESS_REVOKED: 'the business has been closed, or you have lost access to it',
   CHANGE_FORBIDDEN: 'you may see this business, but not change it',
+  FORBIDDEN: 'the member on whose device it was done may not change the row',
   CANCELLED: 'a colleague has cancelled it',
   ROW_NOT_FOUND: 'the row has been deleted',
   TEAM_ROW_MISSING: 'the row has been deleted',

@@ -16,6 +16,7 @@ export default {
   MEMBER_REPLACED: '已有其他成员在本机登录',
   TWIN_ACCESS_REVOKED: '该业务已关闭，或访问权限已撤销',
   CHANGE_FORBIDDEN: '你可以查看该业务，但无权更改',
+  FORBIDDEN: '执行它的成员无权更改该行',
   CANCELLED: '其他成员已取消',
   ROW_NOT_FOUND: '该行已被删除',
   TEAM_ROW_MISSING: '该行已被删除',

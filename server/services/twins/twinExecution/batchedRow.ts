@@ -159,7 +159,7 @@ const PASSING = [
 const MAX_FAULTS = 3;
 
 /** Why the work has come to nothing, where the team has still to hear that. */
-function reasonOf({ twinId, requestId }: BatchedRow): string | null {
+export function reasonOf({ twinId, requestId }: Pick<BatchedRow, 'twinId' | 'requestId'>): string | null {
   const end = outbox(twinId).find(({ fact }) => isEndOf(requestId, fact))?.fact;
   if (end?.type === 'execution.failed') return end.payload.error;
   return end ? CANCELLED : null;

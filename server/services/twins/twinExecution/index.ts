@@ -13,6 +13,7 @@ import {
 } from '../twinReplica/index.ts';
 import { type AttemptResult, attempt } from './attempt.ts';
 import { takeBackRequests, tellBrokenBatches } from './batchEnds.ts';
+import { FORBIDDEN, reasonOf } from './batchedRow.ts';
 import { type BatchOptions, type BatchState, TeamBatch } from './batches.ts';
 import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
@@ -81,7 +82,7 @@ export class TwinExecutionService {
     const attempted = attempt(task, this.#work)
       .then(result => {
         const request = result.runnerStarted && requireTwin(twinId).records.find('requests', requestId);
-        if (request) tell(twinId, requestId, result.status!, request);
+        if (request) tellEnd(twinId, request, result);
         // What others had left unfinished at the row can be ended now.
         if (request) this.onFacts(twinId);
         return result;
@@ -197,6 +198,14 @@ export class TwinExecutionService {
       forgetListener();
     };
   }
+}
+
+/** An end that the company has refused, or has still to hear of, is nowhere else. */
+function tellEnd(twinId: string, request: TwinRequest, { success, status = '', ...result }: AttemptResult) {
+  const { requestId } = request;
+  if (success || status === 'cancelled') return tell(twinId, requestId, status, request);
+  const known = request.error ?? reasonOf({ twinId, requestId }) ?? result.error ?? undefined;
+  tell(twinId, requestId, 'failed', { ...request, error: result.isForbidden ? FORBIDDEN : known });
 }
 
 /** Tells the open pages how far this device is with the work. */
