@@ -215,7 +215,8 @@ test.each([
 ] as const)('an end that %s is shown as a failure, with the reason', async (_, disturbance, error, text) => {
   const [rowId] = (await addRows('Alone')) as [string];
   shared.disturbed.set(BEN.member_id, (req, res, body) => {
-    const isEnd = /"type":"execution\.(completed|failed)"/.test(String(body));
+    const fact = String(body);
+    const isEnd = fact.includes(keyOf(rowId)) && /"type":"execution\.(completed|failed)"/.test(fact);
     if (isEnd) shared.disturbed.set(BEN.member_id, disturbance);
     (isEnd ? disturbance : shared.answer)(req, res, body);
   });
