@@ -366,17 +366,6 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   expect(sent[7]!.content).toMatch(/> Hello\.\n\nWho is there\?$/);
   await expect.poll(() => box.inputValue()).toBe('So');
 
-  // Without its file, there is no message, but still what the next one answers.
-  await box.fill('');
-  await quote('The tents are green.');
-  await putFile(page, 'drop', 'none.txt', 'text/plain', btoa('n'));
-  await box.press('Enter');
-  await page.locator('.pending').getByRole('button').click();
-  await arrive();
-  await page.waitForTimeout(100);
-  await page.locator('.composer .quote').waitFor();
-  await page.getByTitle('Cancel quote').click();
-
   await page.route('**/api/upload', async route => {
     await hasTime.promise;
     await route.fulfill({ status: 507, json: { error: 'Full' } });
@@ -388,6 +377,18 @@ test('a message that waits for its files leaves as it stood at Enter, or not at 
   await page.getByText('Full').waitFor();
   expect(await box.inputValue()).toBe('What now?');
   await page.locator('.composer .quote').waitFor();
+
+  // Without its file, there is no message, but still what the next one answers.
+  await box.fill('');
+  const upload = page.waitForRequest('**/api/upload');
+  await putFile(page, 'drop', 'none.txt', 'text/plain', btoa('n'));
+  await box.press('Enter');
+  await upload;
+  await page.locator('.pending').getByRole('button').click();
+  hasTime.resolve();
+  await (await upload).response();
+  await page.waitForTimeout(100);
+  expect(await page.locator('.composer .quote').count()).toBe(1);
   expect(sent).toHaveLength(8);
 });
 

@@ -164,7 +164,7 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await press(page, 'System');
   await press(page, 'Account management');
   await press(page, 'Remove local account');
-  await page.getByText('is deleted, too: 1 draft.').waitFor();
+  await page.getByText('1 unsent draft is on this computer alone').waitFor();
   await press(page, 'Delete');
   await expect.poll(async () => (await backend.json('/api/mail/accounts')).accounts).toEqual([]);
 });
