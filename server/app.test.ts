@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../testing/backend.ts';
 
@@ -113,9 +113,12 @@ test('keeps an uploaded file and shows it without its scripts', async () => {
   expect(stored.filename).toMatch(/^\d+-\d+\.SVG$/);
 
   const byPath = (path: string) => `/api/file-content?path=${encodeURIComponent(path)}`;
-  // The last one is that of a message from before the data directory was moved here.
+  // The last ones are those of messages from before the data directory was moved, and copied, here.
   const former = `C:\\workspace\\.vantrel\\uploads\\${stored.filename}`;
-  for (const address of [stored.url, byPath(stored.path), byPath(former)]) {
+  const original = join(backend.dataDir, 'former', 'uploads', stored.filename);
+  mkdirSync(dirname(original), { recursive: true });
+  writeFileSync(original, '<svg>since changed there</svg>');
+  for (const address of [stored.url, byPath(stored.path), byPath(former), byPath(original)]) {
     const shown = await backend.request(address);
     expect(await shown.text()).toBe('<svg/>');
     expect(shown.headers.get('content-type')).toBe('image/svg+xml');

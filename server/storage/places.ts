@@ -16,14 +16,16 @@ const NAMED_FOLDER = /(?<=[\\/])(?=(?:uploads|workspace|app-data)[\\/])/g;
 
 /**
  * Where a file is that a message names. Messages keep whole paths, which are those of a former data directory once the
- * user has moved it.
+ * user has moved it. That may still be there, beside its copy.
  */
 export function currentPath(path: string): string {
-  if (existsSync(path)) return path;
   const places = [...path.matchAll(NAMED_FOLDER)].map(({ index }) =>
     join(DATA_DIR, ...path.slice(index).split(/[\\/]/)),
   );
-  return places.find(place => existsSync(place)) ?? path;
+  const place = places.find(place => existsSync(place));
+  if (!place) return path;
+  // What was uploaded never changes. Of anything else, the former one may be meant as long as it is there.
+  return place.startsWith(UPLOADS_DIR + sep) || !existsSync(path) ? place : path;
 }
 
 /** Whether an absolute path leads to the user's mail and its passwords, which are opened by the mail service alone. */

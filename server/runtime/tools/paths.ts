@@ -2,7 +2,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
-import { isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
+import { currentPath, isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
 import { SYSTEM_DIRS } from '../../storage/runsByItself.ts';
 import { ToolRefusal } from './definition.ts';
 
@@ -16,7 +16,7 @@ export function resolveAllowed(filePath: unknown, what: 'File' | 'Directory' = '
   const parts = filePath.split(/[/\\]/);
   if (parts.includes('..')) throw new Error('Access denied: path traversal');
   const path = parts.join(sep);
-  const meant = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  const meant = currentPath(resolve(path.startsWith('~') ? join(homedir(), path.slice(1)) : path));
   const { root } = parse(meant);
   // Each question to a network share that is switched off takes seconds, in which nobody else gets an answer.
   if (!isThere(root)) throw new ToolRefusal(`${what} not found: ${meant} (${root} can't be reached)`);

@@ -151,6 +151,18 @@ test('what the user has uploaded is read to its end, though it is a single line'
   expect(parts.join('')).toBe(json);
 });
 
+test('files that a message names are found after the data directory was moved, and no others in their place', async () => {
+  for (const place of ['uploads/17-2.txt', 'workspace/ann/plan.txt']) {
+    mkdirSync(dirname(join(DATA_DIR, place)), { recursive: true });
+    writeFileSync(join(DATA_DIR, place), 'current');
+    expect(await call('read_file', { file_path: `/former/.vantrel/${place}` })).toContain('current');
+  }
+  mkdirSync(join(folder, 'workspace', 'ann'), { recursive: true });
+  const backup = write('workspace/ann/plan.txt', 'as it was');
+  expect(await call('read_file', { file_path: backup })).toContain('as it was');
+  expect(resolveAllowed('~/site/uploads/')).toBe(join(homedir(), 'site', 'uploads'));
+});
+
 test('office files and PDF are read as what they say, page by page', async () => {
   const table = write(
     'costs.xlsx',
