@@ -418,9 +418,7 @@ test('what one member has not sent waits for them, and the next one on the same 
   const eve = { ...MEMBER, member_id: 'member-3', device_token: 'token-of-eve' };
   const events = await ada.backend.events();
   await join(ada.backend, company, eve);
-  await events.next('agent_message', ({ content }) =>
-    content.includes('used this computer before had 2 change(s)'),
-  );
+  await events.next('agent_message', ({ content }) => content.includes('never got 2 of the changes'));
   await waitUntil(async () => (await ada.status()).accessState === 'active');
   expect((await ada.twin('GET /outbox')).items).toEqual([]);
   expect(await ada.status()).toMatchObject({ pending: 0, conflicts: 0 });
