@@ -116,8 +116,8 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
       const ending = (await kind.triggersOf?.(item.id)) ?? [];
       const parts = [
         distinctName(kind.items() ?? [], item),
-        ending.length > 0 && [t('team.toast.triggersEnd'), ...ending.map(name => `· ${name}`)].join('\n'),
         t('team.toast.chatCloses'),
+        ending.length > 0 && [t('team.toast.triggersEnd'), ...ending.map(name => `· ${name}`)].join('\n'),
       ];
       const text = parts.filter(Boolean).join('\n\n');
       if (!(await askToConfirm({ title, text, danger: true }))) return;
