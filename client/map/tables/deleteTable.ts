@@ -1,6 +1,7 @@
 import type { TableReferences } from '../../../server/shared/records/tables.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { joinList } from '../../shared/text.ts';
 
 /** Fails with what names the table, in the user's language, as that has to go first. */
 export async function deleteTable(id: string): Promise<void> {
@@ -13,7 +14,7 @@ export async function deleteTable(id: string): Promise<void> {
 }
 
 function describe({ contracts, relationFields, hooks }: TableReferences): string {
-  const list = (names: string[]) => [...new Set(names)].join(', ');
+  const list = (names: string[]) => joinList([...new Set(names)]);
   return [
     contracts.length > 0 && t('table.usedByNodes', { names: list(contracts.map(each => each.nodeName)) }),
     relationFields.length > 0 &&
