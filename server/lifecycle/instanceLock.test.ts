@@ -73,8 +73,9 @@ test.each([
 test.runIf(process.platform === 'linux')(
   'takes over from a killed process that nobody has buried',
   async () => {
-    // The shell becomes a program that never asks how its child ended.
-    const parent = spawn('sh', ['-c', 'sleep 0 & echo $!; exec sleep 30']);
+    // The shell becomes a program that never asks how its child ended. Until then, the child goes on.
+    const child = 'until grep -q sleep /proc/$$/comm; do sleep 0.01; done';
+    const parent = spawn('sh', ['-c', `${child} & echo $!; exec sleep 30`]);
     const pid = await new Promise<string>(resolve =>
       parent.stdout.once('data', data => resolve(String(data))),
     );
