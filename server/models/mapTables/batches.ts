@@ -1,3 +1,4 @@
+import { RUN_FAULTS } from '../../shared/rules/messages/runFaults.ts';
 import { BATCH_ID, ROW_ID, WRITEBACK, WRITEBACK_FAILURE } from '../contextMembers.ts';
 import { queryAll, queryRun, runTransaction } from '../db.ts';
 
@@ -43,9 +44,12 @@ export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
 /** For a mini app, a workflow of its own runs. */
 const JOBS = `SELECT job_id FROM map_batches
   UNION SELECT workflow_job_id FROM app_workflows WHERE app_job_id IN (SELECT job_id FROM map_batches)`;
+/** A result that the agent on duty won't have counts as none, but not if they have only not yet looked at it. */
+const REFUSAL = `CASE WHEN ${WRITEBACK} <> 'failed' AND closeout_status = 'attention' AND closeout_message IS NOT ?
+  THEN COALESCE(closeout_message, '') END`;
 /** Each run is read once: there may be thousands, with a book of knowledge each. */
 const RUNS = `SELECT ${BATCH_ID} AS batchId, ${ROW_ID} AS rowId, ${WRITEBACK} AS writeback,
-    ${WRITEBACK_FAILURE} AS failure, rowid AS place
+    COALESCE(${WRITEBACK_FAILURE}, ${REFUSAL}) AS failure, rowid AS place
   FROM job_executions WHERE job_id IN (${JOBS}) AND ${BATCH_ID} IN (SELECT id FROM map_batches)`;
 
 /** Forgets all batches; answers what they had still to do. */
@@ -58,7 +62,8 @@ export function endBatches(): UnfinishedBatch[] {
       `WITH run AS MATERIALIZED (${RUNS})
         SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(${row}) AS rows
         FROM map_batches AS batch, json_each(rows_json) AS row
-        WHERE NOT EXISTS (SELECT 1 ${runs} AND writeback <> 'failed') GROUP BY batch.id`,
+        WHERE NOT EXISTS (SELECT 1 ${runs} AND writeback IS NOT NULL AND failure IS NULL) GROUP BY batch.id`,
+      [RUN_FAULTS.closeoutInterrupted],
     );
     queryRun('DELETE FROM map_batches');
     return batches.map(({ rows, ...batch }) => ({ ...batch, rows: JSON.parse(rows) }));

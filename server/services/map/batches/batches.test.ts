@@ -346,18 +346,24 @@ test('a batch of a mini app that was killed names the rows that are left, and th
   );
 });
 
-test('rows that failed are told of also when the workbench is killed while the last result is looked at', async () => {
+test('rows that failed or were refused are told of also when the workbench is killed while the last result is looked at', async () => {
   await using model = await startModelServer();
   using folder = new DisposableStack();
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
   folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
   const options = { ...withModel(model, AGENTS), dataDir };
-  const isLookedAt = (request: ModelRequest) => askedIn(request).includes('系统写回：written');
+  const isLookedAt = (request: ModelRequest) =>
+    ['系统写回：written', 'On Cats'].every(words => askedIn(request).includes(words));
   const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
-  model.answerAlways(request => (isLookedAt(request) ? [{ wait: 60_000 }] : work(request, textFor)));
+  model.answerAlways(request => {
+    if (isLookedAt(request)) return [{ wait: 60_000 }];
+    const answer = String(work(request, textFor));
+    const isRefused = answer.includes('[NODE_CLOSE') && askedIn(request).includes('On Dogs');
+    return isRefused ? answer.replace('complete', 'error').replace('Fine', 'Too short') : answer;
+  });
   {
     await using backend = await startBackend(options);
-    const studio = await openStudio(backend, ['Mice', 'Cats']);
+    const studio = await openStudio(backend, ['Mice', 'Dogs', 'Cats']);
     await studio.run();
     await waitUntil(() => model.requests.some(isLookedAt));
     await backend.stop('SIGKILL');
@@ -365,6 +371,6 @@ test('rows that failed are told of also when the workbench is killed while the l
   await using backend = await startBackend({ ...options, prepare: undefined });
   const { messages: notices } = await backend.json('/api/messages/history?type=system');
   expect(notices.at(-1).content).toMatch(
-    /Topics.*Report[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*$/,
+    /Topics.*Report[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*\n- \[Dogs\]\(#row\/[^)]+\): Too short$/,
   );
 });
