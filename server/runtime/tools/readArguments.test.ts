@@ -87,7 +87,11 @@ test.each<[string, object, object | string]>([
   ['claim_table_rows', { table_id: 't', limit: 5 }, 'there is no limit'],
   ['update_table_row', { row_id: 'r', tableId: 't', values: {} }, { row_id: 'r', values_json: {} }],
   ['list_node_tables', { node_id: 'n', table_id: 't' }, 'there is no table_id'],
-  ['claim_table_rows', { tableId: 't', fieldId: 'f', node_id: 'n' }, { table_id: 't', field_id: 'f' }],
+  [
+    'claim_table_rows',
+    { tableId: 't', fieldId: 'f', node_id: 'n', mount_id: 'm' },
+    { table_id: 't', field_id: 'f' },
+  ],
   ['move_node', { node_id: 'n', pipelineId: 'p', index: '0' }, { node_id: 'n', pipeline_id: 'p', index: 0 }],
   ['edit_file', { path: 'a', newString: '', filePath: '' }, { file_path: 'a', new_string: '' }],
   ['run_table_rows', { table_id: 't', job_id: 'j', paid: '' }, 'there is no paid'],

@@ -83,8 +83,8 @@ const PLACES = [['businessid'], ['pipelineid'], ['nodeid'], ['tableid', 'mountid
 const depthOf = (name: string): number => PLACES.findIndex(names => names.includes(wordsOf(name)));
 
 /** The id of a row tells its table, too, which most tools for rows want to know. */
-function saysWhere(name: string, { required = [] }: Schema): boolean {
+function saysWhere(name: string, { properties = {}, required = [] }: Schema): boolean {
   const depth = depthOf(name);
-  const depths = required.map(depthOf);
-  return depth >= 0 && !depths.includes(depth) && depths.some(other => other > depth);
+  const isKnown = Object.keys(properties).some(known => isSameName(name, known));
+  return depth >= 0 && !isKnown && required.some(other => depthOf(other) > depth);
 }
