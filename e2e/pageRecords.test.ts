@@ -58,6 +58,17 @@ test('mails in a list of plain elements keep their buttons, whatever is unread o
   expect(await shop.page.title()).toBe('Bob');
 });
 
+test('buttons that stand in a list of their own belong to the row around that', async () => {
+  const item = (name: string) =>
+    `<li><b>${name}</b><ul><li><button type="button">Drop</button></li><li><a href="#">Edit</a></li></ul></li>`;
+  await using shop = await openControlledPage(browser, `<ul>${item('Ann')}${item('Bob')}</ul>`);
+  const { elements } = await shop.look();
+  expect(elements.map(element => element.in)).toEqual(['Ann', 'Ann', 'Bob', 'Bob']);
+  expect(await click(shop, 'Drop')).toBe('done');
+  await shop.page.evaluate("document.querySelector('b').textContent = 'Cem'");
+  expect(await click(shop, 'Drop')).toBe('STALE_ELEMENT');
+});
+
 const row = (...cells: string[]) => cells.map(cell => `<td>${cell}</td>`).join('');
 
 test.each([
@@ -92,6 +103,7 @@ test.each([
     ['Bob', 'Invoice', '10:02'],
     'STALE_ELEMENT',
   ],
+  ['another offer', ['12 min', '9 €'], ['21 min', '14 €'], 'STALE_ELEMENT'],
   ['a later hour', ['Bob', 'free', '09:30'], ['Bob', 'free', '11:00'], 'STALE_ELEMENT'],
 ])('a row is the same or not when it changes by %s', async (_what, before, after, outcome) => {
   const others = row('High', '#42', 'Printer', 'Open') + row('Bob', 'free', '08:00');

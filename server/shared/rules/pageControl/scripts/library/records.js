@@ -13,6 +13,8 @@ page => {
   const NAME_LENGTH = 60;
   /** What has more controls of a kind is a part of the page. */
   const MOST_ALIKE = 20;
+  /** From such a list to what it belongs to. */
+  const FARTHEST = 6;
   /** Thousands of rows may begin with the same word. */
   const MOST_COMPARED = 300;
 
@@ -27,16 +29,17 @@ page => {
   /** A heading or a line may stand between two rows. */
   const neighboursOf = ({ nextElementSibling: next, previousElementSibling: previous }) =>
     [next, previous, next?.nextElementSibling, previous?.previousElementSibling].filter(Boolean);
+  /** What only wraps a control says nothing that would tell it from others, such as in a list of what can be done. */
+  const isBare = ({ textContent: text }, { textContent: own }) =>
+    text.length < own.length + TOLD_LENGTH && page.normalize(text) === page.normalize(own);
   /** Lists are also made of elements that don't say so: then one beside it has the same control in it. */
   const isOneOfMany = (record, meant) => {
     let element = meant;
     // Of a control in a shadow root, the list knows the host.
     while (element && element.getRootNode() !== record.getRootNode()) element = element.getRootNode().host;
     if (!element || element === record) return false;
-    // What only wraps an icon or a button tells nothing.
-    if (page.normalize(record.textContent) === page.normalize(element.textContent)) return false;
     const label = page.shortLabel(element);
-    return neighboursOf(record).some(other => {
+    const isListed = neighboursOf(record).some(other => {
       if (!isOfAKind(record, other) || other.matches('[role="listbox"]')) return false;
       const controls = other.getElementsByTagName(element.localName);
       const hasIt =
@@ -44,16 +47,23 @@ page => {
       // Lists of choices that were closed stay beside the one that is open.
       return hasIt && page.textParts(other, 1).length > 0;
     });
+    return isListed && !isBare(record, element);
   };
-  /** The record in which an element stands. */
+  /** The record in which an element stands. A list of what can be done with it may stand in there. */
   const recordOf = element => {
-    for (let at = element; at; at = page.above(at)) {
-      if (at.nodeType === Node.DOCUMENT_NODE) return null;
+    let bare = null;
+    let left = FARTHEST;
+    for (let at = element; at && left > 0; at = page.above(at)) {
+      if (at.nodeType === Node.DOCUMENT_NODE) break;
       if (at.nodeType !== Node.ELEMENT_NODE) continue;
+      if (bare) left--;
       const isRecord = at.matches(RECORD) && !at.matches(HEAD);
-      if (isRecord || (at !== element && isOneOfMany(at, element))) return at;
+      if (isRecord && !bare && (at === element || !isBare(at, element))) return at;
+      if (at !== element && isOneOfMany(at, element)) return at;
+      if (isRecord && bare && page.isSensitive(element)) return at;
+      if (isRecord) bare ??= at;
     }
-    return null;
+    return bare;
   };
   /** Grids with fixed columns draw a row in several parts, side by side. */
   const partsOf = record => {

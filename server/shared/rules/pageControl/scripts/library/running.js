@@ -33,7 +33,7 @@ page => {
   const hasTurned = steps => steps.some(step => step > 0) && steps.some(step => step < 0);
   /** Whether a number may have come so far in its time. */
   const isInReach = ({ way, pace, most }, step, time) =>
-    step * way >= 0 && Math.abs(step) <= 2 * pace * time + most;
+    step * way >= 0 && Math.abs(step) <= 1.5 * pace * time + most;
   /** How a number runs on, or stays. The first look is that of the snapshot. */
   const findRun = (looks, place) => {
     const [first, ...steps] = stepsOf(looks, place);

@@ -34,9 +34,14 @@ page => {
     const after = lastingOf(now);
     const isKept = piece => after.includes(piece);
     const before = lastingOf(then);
-    if (before.every(isKept)) return true;
+    const isLasting = before.every(isKept);
+    const isMostlyKept = () => then.filter(piece => now.includes(piece)).length >= then.length / 2;
+    if (isLasting && (then.length === 1 || isMostlyKept())) return true;
     const known = new Set(others?.flatMap(lastingOf));
-    const telling = before.filter(piece => !known.has(piece) && !/^\d+$/.test(piece));
+    const own = before.filter(piece => !known.has(piece));
+    // Beside words that others have, too, another distance and another price are another offer.
+    if (isLasting) return own.length > 0;
+    const telling = own.filter(piece => !/^\d+$/.test(piece));
     const numbers = telling.filter(hasNumber);
     if (numbers.some(isId) && numbers.every(isKept)) return true;
     // Of the only one, nobody knows what is a state: it stands behind what tells the record.
