@@ -69,6 +69,18 @@ test('buttons that stand in a list of their own belong to the row around that', 
   expect(await click(shop, 'Drop')).toBe('STALE_ELEMENT');
 });
 
+test('a row stays one of a list while the others are hidden', async () => {
+  const item = (name: string, more = '') =>
+    `<div class="mail" ${more}><b>${name}</b> <i style="cursor: pointer">Drop</i></div>`;
+  await using shop = await openControlledPage(
+    browser,
+    item('Ann') + item('Bob', 'style="visibility: hidden"'),
+  );
+  await shop.look();
+  await shop.page.evaluate("document.querySelector('b').textContent = 'Cem'");
+  expect(await click(shop, 'Drop')).toBe('STALE_ELEMENT');
+});
+
 const row = (...cells: string[]) => cells.map(cell => `<td>${cell}</td>`).join('');
 
 test.each([

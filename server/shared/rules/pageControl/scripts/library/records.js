@@ -4,6 +4,7 @@ page => {
   const RECORD = 'tr:not(:has(tr)), li, article, [role="row"], [role="listitem"], [role="article"]';
   const HEAD = 'thead tr, tr:not(:has(td)), [role="row"]:has([role="columnheader"])';
   const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
+  const CHOICES = '[role="listbox"], [role="menu"]';
   const CHOICE = '[role="option"], [role^="menuitem"]';
   /** What begins one of these is about nothing beside it, and news are about neither. */
   const LISTS =
@@ -45,7 +46,8 @@ page => {
       const hasIt =
         controls.length <= MOST_ALIKE && [...controls].some(one => page.shortLabel(one) === label);
       // Lists of choices that were closed stay beside the one that is open.
-      return hasIt && page.textParts(other, 1).length > 0;
+      const isClosedList = () => other.querySelector(CHOICES) && page.textParts(other, 1).length === 0;
+      return hasIt && !isClosedList();
     });
     return isListed && !isBare(record, element);
   };
@@ -169,7 +171,7 @@ page => {
   /** Some sets draw a list only for the eyes, beside one that says what it is and can't be seen. */
   const listOf = element => {
     for (let at = element; at; at = page.around(at)) {
-      if (at.matches('[role="listbox"], [role="menu"]')) return element.matches(CHOICE) ? at : null;
+      if (at.matches(CHOICES)) return element.matches(CHOICE) ? at : null;
       const beside = at.previousElementSibling;
       if (beside?.matches('[role="listbox"]') && !page.isShown(beside)) return beside;
     }
