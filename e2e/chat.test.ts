@@ -531,7 +531,9 @@ test('what is written to an agent that others delete in the middle of a composed
   expect(await composer.inputValue()).toBe('');
   await composer.click();
   await page.keyboard.type('Hi');
-  expect(await composer.inputValue()).toBe('Hi');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => model.requests.length).toBe(1);
+  expect(wordsOf(model.requests[0]!.body.messages.at(-1))).toBe('Hi');
 });
 
 test('a reply that ends while the connection is lost is found whole', async () => {
