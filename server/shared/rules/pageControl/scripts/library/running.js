@@ -3,8 +3,9 @@ page => {
   /** Who shows requests one after the other leaves people the time to read them. */
   const SOON_MS = 3000;
   const FEWEST_STEPS = 2;
-  /** Clocks take equal steps. What doesn't has to go on in its direction for longer. */
+  /** Clocks take equal steps, and counters small ones. What doesn't has to go on in its direction for longer. */
   const MANY_STEPS = 4;
+  const SMALL = 0.1;
   /** What changes beside it, such as the share that is done: by one in a second. */
   const SLOW = 1 / 1000;
   /** Clocks are also written in parts, as in 4 min 59 s, whose seconds begin anew. */
@@ -40,7 +41,8 @@ page => {
     const taken = steps.filter(Boolean);
     if (!first && taken.length === 0) return { way: 0, pace: 0, most: 0 };
     const isEven = taken.every(step => Math.abs(step - taken[0]) < 1e-6);
-    if (!isEven && taken.length < MANY_STEPS) return null;
+    const isSmall = taken.every(step => Math.abs(step) <= SMALL * Math.abs(looks.at(-1).amounts[place]));
+    if (!isEven && !isSmall && taken.length < MANY_STEPS) return null;
     const time = looks.at(-1).at - looks[1].at;
     const run = {
       way: Math.sign(first || taken[0]),
