@@ -244,12 +244,13 @@ test('what comes next where a clock runs is told from it by its other numbers', 
 test('a counter may take uneven steps, as long as they are small', async () => {
   await using shop = await openControlledPage(
     browser,
-    '<p>Importing contact <b id="count">100</b> of 900…</p><button>Cancel</button>',
+    '<p id="state">Importing contact 100 of 900…</p><button>Cancel</button>',
   );
   await shop.look();
   await shop.page.evaluate(`(() => {
     const steps = [2, 5, 3, 4, 1];
-    setInterval(() => { count.textContent = Number(count.textContent) + steps.pop(); }, 900);
+    let count = 100;
+    setInterval(() => { state.textContent = 'Importing contact ' + (count += steps.pop()) + ' of 900…'; }, 900);
   })()`);
   await shop.page.waitForTimeout(1000);
   expect(await click(shop, 'Cancel')).toBe('done');
