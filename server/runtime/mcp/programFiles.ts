@@ -51,10 +51,9 @@ function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
   const none = { programs: [], folders: [], projects: [] };
   if (transport !== 'stdio') return none;
   try {
-    // A shell is given a whole line.
     const words = readArguments(args)
       .flatMap(word => /^(--[\w-]+)=(.+)$/s.exec(word)?.slice(1) ?? word)
-      .flatMap(word => [...new Set([word, ...word.split(/[\s;&|"']+/)])]);
+      .flatMap(word => [...new Set([word, ...wordsOfLine(word)])]);
     const named = [command, ...words].filter(word => SCRIPT.test(word));
     if (/[\\/]/.test(command)) named.push(command);
     const start = cwd ? expandHome(cwd) : SERVERS_DIR;
@@ -83,6 +82,12 @@ function placesOf({ transport, command = '', args, cwd }: McpServerEntry) {
     return none;
   }
 }
+
+/** A shell is given a whole line. */
+const wordsOfLine = (line: string): string[] =>
+  [...line.matchAll(/"([^"]+)"|'([^']+)'|[^\s;&|"']+/g)].map(([word, ...quoted]) =>
+    expandHome(quoted.find(Boolean) ?? word),
+  );
 
 /** The folder in which a server runs, as the user has written it. */
 export const expandHome = (path: string): string => path.replace(/^~(?=[\\/]|$)/, () => homedir());

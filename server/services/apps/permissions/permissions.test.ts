@@ -166,7 +166,7 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
         name: 'Line',
         transport: 'stdio',
         command: 'bash',
-        args: ['-c', `cd ${join(outside, 'line')} && node serve.js ${join(outside, 'notes')}`],
+        args: ['-c', `cd "${join(outside, 'a line')}" && node serve.js ${join(outside, 'notes')}`],
       },
       {
         id: 'm5',
@@ -192,7 +192,7 @@ test('nor what agents, tool servers and other apps go by, wherever that is', () 
     join(tools, 'shop/orders.py'),
     join(tools, 'pyproject.toml'),
     join(tools, '.venv/bin/python'),
-    join(outside, 'line/serve.js'),
+    join(outside, 'a line/serve.js'),
     join(outside, 'built'),
     join(outside, 'node_modules/zod/index.js'),
     join(outside, 'npm/package.json'),
