@@ -596,6 +596,29 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   expect(await messages(page)).toEqual(all);
 });
 
+test('a message that comes back while another screen is shown can be read whole', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  const isAway = Promise.withResolvers<void>();
+  await page.route('**/api/message/send', async route => {
+    await isAway.promise;
+    await route.abort();
+  });
+  const text = 'One\nTwo\nThree\nFour';
+  await say(page, text);
+  await openScreen(page, 'Workflows');
+  const isLost = page.waitForEvent('requestfailed', request => request.url().endsWith('/api/message/send'));
+  isAway.resolve();
+  await isLost;
+  await page.waitForTimeout(200);
+  await openScreen(page, 'Chat');
+  await page.getByText('Failed to send').waitFor();
+  const box = page.getByRole('textbox');
+  expect(await box.inputValue()).toBe(text);
+  expect(await box.evaluate(({ clientHeight, scrollHeight }) => scrollHeight - clientHeight)).toBeLessThan(5);
+});
+
 test('what is read in one window is unread in no other', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));

@@ -1,4 +1,4 @@
-import { nextTick, type Ref, ref, watch } from 'vue';
+import { nextTick, onActivated, type Ref, ref, watch } from 'vue';
 
 const MIN_PX = 90;
 const AUTO_MAX_PX = 140;
@@ -39,5 +39,7 @@ export function useBoxHeight(box: Ref<HTMLTextAreaElement | null>, text: () => s
   }
 
   watch(text, () => nextTick(adjust), { immediate: true });
+  // Out of sight, where a message that could not be sent comes back, too, nothing has a size.
+  onActivated(adjust);
   return { startResize };
 }
