@@ -164,6 +164,22 @@ test.each(['Backspace', 'Control+z'])(
   },
 );
 
+test('a long document stands where it was after a look at another screen', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await addDoc(backend, `# Diary\n\n${'Another day\n\n'.repeat(90)}`);
+  await openDocs(page);
+  await button(page, 'Diary').press('Enter');
+  await editor(page).getByText('Another day').first().waitFor();
+  const scrolled = () => page.locator('.doc:has(.milkdown)').evaluate(box => Math.round(box.scrollTop));
+  await editor(page).hover();
+  await page.mouse.wheel(0, 1500);
+  await waitUntil(async () => (await scrolled()) === 1500);
+  await button(page, 'Chat').press('Enter');
+  await openDocs(page);
+  await waitUntil(async () => (await scrolled()) === 1500);
+});
+
 test('whoever has finished a formula writes on behind it', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
