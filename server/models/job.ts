@@ -7,7 +7,7 @@ import { noteDeletedApp } from './formerApps.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { countSteps, deleteStepsForJob } from './jobSteps.ts';
 import { readRecord } from './jsonColumns.ts';
-import { keepNameOnMap, renameOnMap } from './map/lastNames.ts';
+import { keepAppNameOnMap, keepNameOnMap, renameOnMap } from './map/lastNames.ts';
 
 /** Members that are absent or null keep the stored value, except where null has a meaning of its own. */
 export interface JobFields extends ScheduleFields {
@@ -121,6 +121,7 @@ export function deleteJob(id: string): void {
       queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
       deleteStepsForJob(jobId);
       const job = getJob(jobId);
+      if (job?.appMeta?.published) keepAppNameOnMap(jobId, appTitle(job));
       keepNameOnMap(jobId, job ? shownTitle(job) : '');
       queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
       broadcast('job_deleted', { id: jobId });
@@ -134,6 +135,9 @@ export function deleteJob(id: string): void {
 /** Renaming a mini app changes its record alone. A published job has a title of its own on the board. */
 export const shownTitle = ({ title, appMeta }: Job): string =>
   (appMeta?.container === true && appMeta.title) || title;
+
+/** The same job as a mini app. */
+export const appTitle = ({ title, appMeta }: Job): string => appMeta?.title || title;
 
 function asJob(row: JobRow): Job {
   return {

@@ -15,7 +15,7 @@ export function keepNameOnMap(id: string, name: string): void {
   });
 }
 
-/** The same for an app whose workflow stays. */
+/** The same for the app alone that was made of a workflow, which has a name of its own. */
 export function keepAppNameOnMap(id: string, name: string): void {
   const { changes } = queryRun(`${KEEP_NAME} WHERE item_id = ? AND item_type = 'app'`, [name, id]);
   if (changes > 0) broadcast('map_updated', {});

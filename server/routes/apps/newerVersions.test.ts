@@ -5,6 +5,7 @@ import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { zip } from '../../../testing/files.ts';
 import { addJob } from '../../../testing/jobs.ts';
+import { addNodes, mapCalls } from '../../../testing/map.ts';
 import { SERVER_DIR } from '../../config.ts';
 
 let backend: TestBackend;
@@ -242,4 +243,21 @@ test('a workflow stays one when the app that was made of it is renewed, and outl
   expect(await backend.json(`/api/jobs/${id}/steps`)).toMatchObject({ steps: [{ title: 'Pay' }] });
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
   expect((await takeIn(file)).preview.formerData).toBe(true);
+});
+
+test('of a workflow and the copy of its app, nothing has the same name', async () => {
+  const { id } = await addJob(backend, [{ title: 'Greet' }], { title: 'Guest mail' });
+  await read(`PUT /${id}/publish`, { title: 'Welcome letters' });
+  const file = await (await backend.request(`/api/apps/${id}/export`, { body: {} })).blob();
+  const copy = await takeIn(file, { conflict: 'copy' });
+  const { app } = await read(`GET /${copy.id}`);
+  expect(app).toMatchObject({ title: 'Welcome letters (Copy)', workflow: 'Guest mail (Copy)' });
+
+  // On the map it is still called as it was there.
+  const [nodeId] = await addNodes(backend, 'Desk');
+  const mount = { nodeId, itemType: 'app', itemId: id };
+  await mapCalls(backend)('POST /mounts', mount);
+  await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
+  const { businesses } = await mapCalls(backend)('GET ');
+  expect(businesses[0].pipelines[0].nodes[0].mounts).toMatchObject([{ alias: 'Welcome letters' }]);
 });

@@ -3,7 +3,7 @@ import { broadcast } from '../../events/sse.ts';
 import { detachAll } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { noteDeletedApp } from '../../models/formerApps.ts';
-import { deleteJob, getJob, type JobFields, updateJob } from '../../models/job.ts';
+import { appTitle, deleteJob, getJob, type JobFields, updateJob } from '../../models/job.ts';
 import { keepAppNameOnMap } from '../../models/map/lastNames.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { AppMeta } from '../../shared/records/apps.ts';
@@ -76,10 +76,10 @@ function leaveWorkflow(appId: string): void {
 }
 
 /** Leaves the plain job that was published. */
-function takeApp({ id, title, appMeta }: Job, changes: JobFields): void {
-  keepAppNameOnMap(id, appMeta?.title || title);
-  noteDeletedApp(id);
-  updateJob(id, { ...changes, appMeta: null });
+function takeApp(app: Job, changes: JobFields): void {
+  keepAppNameOnMap(app.id, appTitle(app));
+  noteDeletedApp(app.id);
+  updateJob(app.id, { ...changes, appMeta: null });
 }
 
 /** The schedule of a paused app starts no runs. */

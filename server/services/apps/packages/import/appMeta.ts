@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { t } from '../../../../i18n/index.ts';
-import { getAllJobs } from '../../../../models/job.ts';
+import { appTitle, getAllJobs, getVisibleJobs } from '../../../../models/job.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppGrants } from '../../../../shared/records/appPermissions.ts';
 import type { AppInput, AppManifest, AppMeta } from '../../../../shared/records/apps.ts';
@@ -46,9 +46,18 @@ export function metaOfPackage(
 }
 
 /** A copy stands beside the app that is here: of two with one name, nobody could tell which is which. */
-export function titleOfCopy(title: string): string {
-  const apps = getAllJobs().filter(isPublished);
-  const taken = new Set(apps.map(({ title, appMeta }) => appMeta?.title || title));
+export const titleOfCopy = (title: string): string =>
+  apartFrom(getAllJobs().filter(isPublished).map(appTitle), title);
+
+/** The same for its workflow, where that stands among the others. */
+export const workflowTitleOfCopy = (title: string): string =>
+  apartFrom(
+    getVisibleJobs().map(job => job.title),
+    title,
+  );
+
+function apartFrom(titles: string[], title: string): string {
+  const taken = new Set(titles);
   const copy = `${title}${t('appPackage.copySuffix')}`;
   let free = taken.has(title) ? copy : title;
   for (let n = 2; taken.has(free); n += 1) free = `${copy} ${n}`;

@@ -4,6 +4,7 @@ import { createJob, deleteJob, type JobFields, updateJob } from '../../../../mod
 import { createStep, deleteStepsForJob } from '../../../../models/jobSteps.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppMeta } from '../../../../shared/records/apps.ts';
+import { workflowTitleOfCopy } from './appMeta.ts';
 import type { InstalledIds } from './definitions.ts';
 import type { AppPackage } from './package.ts';
 
@@ -18,9 +19,11 @@ interface StoredApp {
 /** Stores the app with its steps and workflows. Call it in the transaction of whatever belongs to it. */
 export function storeApp(source: AppPackage, app: StoredApp, ids: InstalledIds): void {
   const { id, isOverwrite, appMeta, crewId } = app;
-  const { job } = source;
+  const { job, manifest } = source;
+  const title = textOf(job.title) || appMeta.title || 'app';
+  const isCopy = id !== manifest.app.id;
   const fields = {
-    title: textOf(job.title) || appMeta.title || 'app',
+    title: isCopy && !appMeta.container ? workflowTitleOfCopy(title) : title,
     description: source.reconcile(textOf(job.description)),
     type: textOf(job.type) || 'one-time',
     // An absent member would keep what the app had before.
