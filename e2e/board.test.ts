@@ -86,6 +86,37 @@ test('with the keyboard alone, a job is built, run, sent back by its review, and
   expect(problems).toEqual([]);
 });
 
+test('long results of a job stand where they were after a look at another screen', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => `${'Another line\n\n'.repeat(60)}${finish(request)}`);
+  const browser = { viewport: { width: 1280, height: 400 } };
+  await using workbench = await openWorkbench({ ...withModel(model), browser });
+  const { page, backend } = workbench;
+  await addJob(backend, [{ title: 'Collect' }, { title: 'Write' }, { title: 'Check' }]);
+  await openBoard(page);
+  await press(page, 'Report');
+  await press(page, 'Run');
+  await page.getByText('Last run').waitFor();
+  const isKept = async () => {
+    const box = page.locator('aside .scroll, aside .record');
+    await box.getByText('Another line').first().waitFor();
+    const place = await box.evaluate(element => {
+      element.scrollTo({ top: 500 });
+      return element.scrollTop;
+    });
+    expect(place).toBeGreaterThan(0);
+    await page.waitForTimeout(200);
+    await openScreen(page, 'Chat');
+    await openBoard(page);
+    await waitUntil(async () => (await box.evaluate(element => element.scrollTop)) === place, 5000);
+  };
+  await page.getByRole('tab', { name: 'Timeline' }).press('Enter');
+  await isKept();
+  await page.getByRole('tab', { name: 'History' }).press('Enter');
+  await page.locator('.runs button').first().press('Enter');
+  await isKept();
+});
+
 test('a failed run is repaired where it failed, with a note', async () => {
   await using model = await startModelServer();
   const isLate = Promise.withResolvers<void>();
