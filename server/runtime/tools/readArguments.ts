@@ -28,19 +28,21 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
     else if (!meant || (value !== '' && !isDeepStrictEqual(args[meant], value))) strange.push(name);
   }
   refuseUnknown(strange, known, { whose: 'there is', listed: 'Arguments:', advice: tool.instead });
+  const meant = Object.entries(args).map(([name, value]): [string, unknown] => [
+    name,
+    meantAs(properties[name]?.type, value),
+  ]);
   const namesAll = known.every(name => name in args);
+  /** Whoever says who gets a mail also says who doesn't: beside such a list, an empty one is meant. */
+  const fillsList = meant.some(([, value]) => Array.isArray(value) && value.length > 0);
   /** Models that have to name every argument say null, nothing or zero for those that they would leave out. */
   const isLeftOut = ([name, value]: [string, unknown]): boolean => {
     if (!known.includes(name) || required.includes(name)) return false;
     const type = properties[name]?.type;
     if (namesAll && (value === 0 || value === '' || value === null)) return true;
-    if (namesAll && type === 'array') return isDeepStrictEqual(value, []);
+    if (namesAll && type === 'array') return !fillsList && isDeepStrictEqual(value, []);
     return value === null ? !tool.nullRemoves : value === '' && isNumber(type);
   };
-  const meant = Object.entries(args).map(([name, value]): [string, unknown] => [
-    name,
-    meantAs(properties[name]?.type, value),
-  ]);
   return Object.fromEntries(meant.filter(entry => !isLeftOut(entry)));
 }
 

@@ -154,6 +154,15 @@ test('an agent answers a mail when it is asked to', async () => {
   );
 });
 
+test('who is taken out of a draft gets no mail, also from a call that names every argument', async () => {
+  const [ann, bob] = ['ann@example.org', 'bob@example.org'];
+  const none = { draft_id: '', message_id: '', html: '', bcc: [], attachment_ids: [] };
+  const letter = { ...none, account_id: open, mode: 'new', to: [ann], cc: [bob], subject: 'Pay', text: 'Hi' };
+  const { draft } = await use('mail_create_draft', letter);
+  await use('mail_create_draft', { ...letter, draft_id: draft.id, cc: [] });
+  expect(await use('mail_send_draft', { draft_id: draft.id })).toMatchObject({ recipients: [ann] });
+});
+
 test('an agent sees nothing of other accounts', async () => {
   const { store } = mailService();
   const of = (table: string) =>
