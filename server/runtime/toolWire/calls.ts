@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/isRecord.ts';
+import { parseToPassOn } from '../../shared/longNumbers.ts';
 import type { ToolCall, WireToolCall } from '../llm/types.ts';
 import { parseWritten } from './writtenJson.ts';
 
@@ -64,7 +65,9 @@ function normalizeArguments(value: unknown): string {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
     // What is valid stays as it was written.
     if (isObject(JSON.parse, text)) return text;
-    return isObject(parseWritten, text) ? JSON.stringify(parseWritten(text)) : INVALID_ARGS_PLACEHOLDER;
+    return isObject(parseWritten, text)
+      ? JSON.stringify(parseWritten(text, parseToPassOn))
+      : INVALID_ARGS_PLACEHOLDER;
   } catch {
     return INVALID_ARGS_PLACEHOLDER;
   }

@@ -1,3 +1,4 @@
+import { parseToPassOn } from '../../shared/longNumbers.ts';
 import type { ToolCall, WireMessage } from '../llm/types.ts';
 
 // Weak models write their tool calls into the text instead of making them.
@@ -76,7 +77,7 @@ function dsmlParameters(body: string): Record<string, unknown> {
 
 function jsonOrText(value: string): unknown {
   try {
-    return JSON.parse(value);
+    return parseToPassOn(value);
   } catch {
     return value;
   }

@@ -9,17 +9,19 @@ const AROUND = 40;
  * JSON as models write it. Line ends and tabs within a text are meant as such, and an object or list that was encoded
  * twice is what it says. Whatever else is wrong fails, with its place.
  */
-export function parseWritten(json: string): unknown {
-  const value = parse(json);
-  return typeof value === 'string' && /^\s*[[{]/.test(value) ? parse(value) : value;
+export function parseWritten(json: string, read: Read = JSON.parse): unknown {
+  const value = parse(json, read);
+  return typeof value === 'string' && /^\s*[[{]/.test(value) ? parse(value, read) : value;
 }
 
-function parse(json: string): unknown {
+type Read = (json: string) => unknown;
+
+function parse(json: string, read: Read): unknown {
   try {
-    return JSON.parse(json);
+    return read(json);
   } catch {
     try {
-      return JSON.parse(replaceControls(json, sign => JSON.stringify(sign).slice(1, -1)));
+      return read(replaceControls(json, sign => JSON.stringify(sign).slice(1, -1)));
     } catch {
       throw new JsonFault(json);
     }

@@ -122,12 +122,18 @@ test.each<[args: string, expected: RegExp | object, finish?: string]>([
   } else expect(write).toHaveBeenCalledWith(expected, expect.anything());
 });
 
-test('a tool of an outside server gets an id with all its digits', async () => {
+test('a tool of an outside server gets an id with all its digits, however the call is written', async () => {
   const args =
     '{"id":9007199254740993,"ids":[-12345678901234567890],"count":2.5,"text":"12345678901234567890"}';
   const tools = { remove: (given: object) => JSON.stringify(given) };
-  const { log } = await playTurn([[{ call: 'remove', args }], 'Done.'], { tools });
-  expect(log.find(event => event.type === 'tool/result')?.content).toBe(args);
+  for (const call of [
+    [{ call: 'remove', args }],
+    [{ call: 'remove', args: JSON.stringify(args) }],
+    `{"tool":"remove","arguments":${args}}`,
+  ]) {
+    const { log } = await playTurn([call, 'Done.'], { tools });
+    expect(log.find(event => event.type === 'tool/result')?.content).toBe(args);
+  }
 });
 
 test('whatever decides about a call or tells of it goes by what the tool understands', async () => {
