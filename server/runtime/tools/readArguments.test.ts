@@ -96,6 +96,7 @@ test.each<[string, object, object | string]>([
   ['edit_file', { path: 'a', newString: '', filePath: '' }, { file_path: 'a', new_string: '' }],
   ['run_table_rows', { table_id: 't', job_id: 'j', paid: '' }, 'there is no paid'],
   ['agent_browser_read', { target: 'page', ref: null, limit: '' }, { target: 'page' }],
+  ['run_job', { job_id: 'j', user_input: 0 }, { job_id: 'j', user_input: 0 }],
   ['agent_browser_read', { target: 'page', ref: '', offset: 0, limit: 0 }, { target: 'page' }],
   [
     'edit_file',
