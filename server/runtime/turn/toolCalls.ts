@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { parseToPassOn } from '../../shared/longNumbers.ts';
+import { parseToPassOn, quoteLongNumbers } from '../../shared/longNumbers.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
@@ -101,9 +101,11 @@ function readArguments(
   { name, arguments: json, fault }: AskedCall,
 ): { args: Record<string, unknown>; json: string; fault?: string } {
   if (fault) return { args: {}, json, fault };
-  const written = JSON.parse(json);
+  const read = ctx.tools.registry.get(name)?.readArguments;
+  // Our own tools take an id also as a text.
+  const written = JSON.parse(read ? quoteLongNumbers(json) : json);
   try {
-    const args = ctx.tools.registry.get(name)?.readArguments?.(written) ?? written;
+    const args = read?.(written) ?? written;
     return { args, json: isDeepStrictEqual(args, written) ? json : JSON.stringify(args) };
   } catch (error) {
     return { args: written, json, fault: `Error: ${messageOf(error)}` };

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
+import { playTurn } from '../../../../testing/scriptedTurn.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
 import { writeAgentMd } from '../../../storage/personas/index.ts';
@@ -140,6 +141,12 @@ test('an order number is written with all its digits, or not at all', async () =
   ]);
   const found = { table_id, filters_json: `{"${order}": 12345678901234567}` };
   expect(await call('list_table_rows', found)).toContain('12345678901234567');
+  // Models also send the JSON as the value itself.
+  const args = `{"table_id":"${table_id}","filters":{"${order}":12345678901234567}}`;
+  const { log } = await playTurn([[{ call: 'list_table_rows', args }], 'Done.'], {
+    prepare: ctx => void agentTools(null, ctx),
+  });
+  expect(log.find(event => event.type === 'tool/result')?.content).toContain('12345678901234567');
   expect(await add(`{"${amount}": 12345678901234567}`)).toContain('use a text field');
   // Its last digits are gone already.
   expect(await add({ [order]: Number('12345678901234567') })).toContain('stands in quotes');
