@@ -11,12 +11,16 @@ export const PATH_RULE_NOTE =
   ' Paths may use / or \\ on any platform, and ~ expands to the user home directory.';
 
 /** The absolute path that a model means. Refused are ways upwards, the system's own folders and the workbench's records. */
-export function resolveAllowed(filePath: unknown, what: 'File' | 'Directory' = 'File'): string {
+export function resolveAllowed(
+  filePath: unknown,
+  what: 'File' | 'Directory' = 'File',
+  find = (path: string) => path,
+): string {
   if (typeof filePath !== 'string' || !filePath) throw new Error('a path is required');
   const parts = filePath.split(/[/\\]/);
   if (parts.includes('..')) throw new Error('Access denied: path traversal');
   const path = parts.join(sep);
-  const meant = currentPath(resolve(path.startsWith('~') ? join(homedir(), path.slice(1)) : path));
+  const meant = find(resolve(path.startsWith('~') ? join(homedir(), path.slice(1)) : path));
   const { root } = parse(meant);
   // Each question to a network share that is switched off takes seconds, in which nobody else gets an answer.
   if (!isThere(root)) throw new ToolRefusal(`${what} not found: ${meant} (${root} can't be reached)`);
@@ -29,6 +33,13 @@ export function resolveAllowed(filePath: unknown, what: 'File' | 'Directory' = '
   if (isOwnRecord(resolved)) throw new Error('Access denied: settings and records of the workbench');
   return resolved;
 }
+
+/** The same for what is there already: messages may name it by a former data directory. */
+export const resolveExisting = (filePath: unknown, what?: 'File' | 'Directory'): string =>
+  resolveAllowed(filePath, what, path => {
+    const current = currentPath(path);
+    return current !== path && existsSync(path) ? path : current;
+  });
 
 /** Who may not look into a drive or a share may still open what is in it. */
 function isThere(root: string): boolean {

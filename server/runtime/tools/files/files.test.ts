@@ -23,7 +23,7 @@ import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
 import { parseAgentMd, writeAgentMd } from '../../../storage/personas/index.ts';
-import { resolveAllowed } from '../paths.ts';
+import { resolveAllowed, resolveExisting } from '../paths.ts';
 
 const { call } = agentTools();
 let folder: string;
@@ -157,10 +157,15 @@ test('files that a message names are found after the data directory was moved, a
     writeFileSync(join(DATA_DIR, place), 'current');
     expect(await call('read_file', { file_path: `/former/.vantrel/${place}` })).toContain('current');
   }
-  mkdirSync(join(folder, 'workspace', 'ann'), { recursive: true });
+  for (const place of ['workspace/ann', 'uploads']) mkdirSync(join(folder, place), { recursive: true });
   const backup = write('workspace/ann/plan.txt', 'as it was');
   expect(await call('read_file', { file_path: backup })).toContain('as it was');
-  expect(resolveAllowed('~/site/uploads/')).toBe(join(homedir(), 'site', 'uploads'));
+  const onSite = write('uploads/17-2.txt', 'on the site');
+  expect(await call('read_file', { file_path: onSite })).toContain('on the site');
+  const copy = join(folder, 'copy', 'workspace', 'ann', 'plan.txt');
+  await call('write_file', { file_path: copy, content: 'a copy' });
+  expect(readFileSync(copy, 'utf8')).toBe('a copy');
+  expect(resolveExisting('~/site/uploads/')).toBe(join(homedir(), 'site', 'uploads'));
 });
 
 test('office files and PDF are read as what they say, page by page', async () => {

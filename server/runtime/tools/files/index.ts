@@ -12,13 +12,14 @@ import {
   textOf,
   yesOrNo,
 } from '../definition.ts';
-import { PATH_RULE_NOTE, resolveAllowed } from '../paths.ts';
+import { PATH_RULE_NOTE, resolveAllowed, resolveExisting } from '../paths.ts';
 import { editFile } from './edit.ts';
 import { listFolder } from './listFolder.ts';
 import { readPage } from './readPage.ts';
 import { appendText, decodeBase64, writeFile } from './write.ts';
 
 const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.file_path);
+const existingPathOf = (args: Record<string, unknown>): string => resolveExisting(args.file_path);
 
 const REPLACING = {
   ignores: isUsualWhenReplacing,
@@ -50,7 +51,9 @@ export const fileTools: ToolFamily = owner => ({
     ),
     isPaged: true,
     execute: (args, call) =>
-      answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit, owner.files, call)),
+      answer('Error reading file', () =>
+        readPage(existingPathOf(args), args.offset, args.limit, owner.files, call),
+      ),
   },
 
   write_file: {
@@ -118,7 +121,7 @@ export const fileTools: ToolFamily = owner => ({
         },
       },
     ),
-    execute: args => answer('Error editing file', () => editFile(() => pathOf(args), args, owner)),
+    execute: args => answer('Error editing file', () => editFile(() => existingPathOf(args), args, owner)),
   },
 
   list_directory: {
@@ -128,7 +131,7 @@ export const fileTools: ToolFamily = owner => ({
     parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
     execute: args =>
       answer('Error listing directory', () =>
-        listFolder(resolveAllowed(args.dir_path || args.path || '.', 'Directory')),
+        listFolder(resolveExisting(args.dir_path || args.path || '.', 'Directory')),
       ),
   },
 });

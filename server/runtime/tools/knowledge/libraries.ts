@@ -15,7 +15,7 @@ import {
   textOf,
 } from '../definition.ts';
 import { anyJsonOf, isListOf, jsonOf } from '../jsonArguments.ts';
-import { resolveAllowed } from '../paths.ts';
+import { resolveExisting } from '../paths.ts';
 import type { AgentLibraries } from './types.ts';
 
 const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^[\]]+))?\]\]/;
@@ -89,7 +89,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         const names: string[] = [];
         const added: string[] = [];
         for (const file of files) {
-          const path = resolveAllowed(file);
+          const path = resolveExisting(file);
           const stats = statSync(path, { throwIfNoEntry: false });
           if (!stats) throw new ToolRefusal(`File not found: ${file}`);
           if (!stats.isFile()) throw new ToolRefusal(`Not a file: ${file}. Name each file of a folder`);

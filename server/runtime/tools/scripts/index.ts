@@ -4,7 +4,7 @@ import { ToolFailure } from '../../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
 import { answer, isSaidOfCommand, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
-import { resolveAllowed } from '../paths.ts';
+import { resolveExisting } from '../paths.ts';
 
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_CHARS = 8192;
@@ -42,7 +42,7 @@ export const scriptTools: ToolFamily = () => ({
         }
         const args = given ?? '';
         if (typeof args !== 'string') throw new ToolRefusal('args must be a string');
-        const path = resolveAllowed(file_path);
+        const path = resolveExisting(file_path);
         checkFile(path);
         const extension = extname(path).toLowerCase();
         const interpreters = INTERPRETERS[extension];
