@@ -198,14 +198,17 @@ test('opens a file with a program that stays open and talks a lot', async () => 
     touch "$1.seen"
     sleep 3`;
   for (const name of ['xdg-open', 'open']) writeFileSync(join(folder, name), opener, { mode: 0o755 });
-  for (const name of ['text', 'broken']) writeFileSync(join(folder, name), '');
   await using desktop = await startBackend({ env: { PATH: `${folder}:${process.env.PATH}` } });
+  // One of the same name in the data directory isn't the one that is meant.
+  for (const place of [folder, desktop.dataDir]) mkdirSync(join(place, 'uploads'), { recursive: true });
+  writeFileSync(join(desktop.dataDir, 'uploads', 'text'), '');
+  for (const name of ['uploads/text', 'broken']) writeFileSync(join(folder, name), '');
   const open = (name: string) => desktop.json('/api/open-file', { body: { path: join(folder, name) } });
-  expect(await Promise.all([open('text'), open('broken')])).toEqual([
+  expect(await Promise.all([open('uploads/text'), open('broken')])).toEqual([
     { success: true },
     { success: false, code: 'NOT_OPENED', message: expect.stringContaining('code 4') },
   ]);
-  expect(existsSync(join(folder, 'text.seen'))).toBe(true);
+  expect(existsSync(join(folder, 'uploads', 'text.seen'))).toBe(true);
   rmSync(folder, { recursive: true });
 });
 

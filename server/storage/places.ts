@@ -28,6 +28,12 @@ export function currentPath(path: string): string {
   return place.startsWith(UPLOADS_DIR + sep) || !existsSync(path) ? place : path;
 }
 
+/** The same for a path that may lead anywhere on the computer: a file that is there is the one that is meant. */
+export function pathThatIsThere(path: string): string {
+  const current = currentPath(path);
+  return current !== path && existsSync(path) ? path : current;
+}
+
 /** Whether an absolute path leads to the user's mail and its passwords, which are opened by the mail service alone. */
 export const isInMailFolder = (path: string): boolean => leadsInto(path, MAIL_DIR);
 

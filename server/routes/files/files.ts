@@ -7,7 +7,14 @@ import { upload } from '../../middleware/upload.ts';
 import { keepFileName } from '../../models/uploadedFiles.ts';
 import { openWithSystem, runsWhenOpened } from '../../shared/programs/openWithSystem.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { currentPath, isInMailFolder, isOwnFile, isSecret, leadsInto } from '../../storage/places.ts';
+import {
+  currentPath,
+  isInMailFolder,
+  isOwnFile,
+  isSecret,
+  leadsInto,
+  pathThatIsThere,
+} from '../../storage/places.ts';
 import { sendStoredFile } from './storedFile.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
@@ -84,7 +91,7 @@ export function setupLocalFileRoutes(app: Express): void {
 /** The absolute form of a path that exists. */
 function existingPath(path: unknown): string {
   if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
-  const absolute = currentPath(resolve(path));
+  const absolute = pathThatIsThere(resolve(path));
   if (absolute.includes('..') || isInMailFolder(absolute)) throw new Refusal(403, 'Access denied');
   if (!existsSync(absolute)) throw new Refusal(404, 'File not found');
   return absolute;

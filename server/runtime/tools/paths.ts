@@ -2,7 +2,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
-import { currentPath, isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
+import { isInMailFolder, isOwnRecord, leadsInto, pathThatIsThere } from '../../storage/places.ts';
 import { SYSTEM_DIRS } from '../../storage/runsByItself.ts';
 import { ToolRefusal } from './definition.ts';
 
@@ -36,10 +36,7 @@ export function resolveAllowed(
 
 /** The same for what is there already: messages may name it by a former data directory. */
 export const resolveExisting = (filePath: unknown, what?: 'File' | 'Directory'): string =>
-  resolveAllowed(filePath, what, path => {
-    const current = currentPath(path);
-    return current !== path && existsSync(path) ? path : current;
-  });
+  resolveAllowed(filePath, what, pathThatIsThere);
 
 /** Who may not look into a drive or a share may still open what is in it. */
 function isThere(root: string): boolean {
