@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
+import { UPLOADS_DIR } from '../../config.ts';
 import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
 import { isInMailFolder, isOwnRecord, leadsInto, pathThatIsThere } from '../../storage/places.ts';
 import { SYSTEM_DIRS } from '../../storage/runsByItself.ts';
@@ -34,9 +35,15 @@ export function resolveAllowed(
   return resolved;
 }
 
-/** The same for what is there already: messages may name it by a former data directory. */
+/**
+ * The same for what is there already: messages may name an upload by a former data directory. Of their own files, agents
+ * learn that they aren't there any more: they would write them anew beside the current ones.
+ */
 export const resolveExisting = (filePath: unknown, what?: 'File' | 'Directory'): string =>
-  resolveAllowed(filePath, what, pathThatIsThere);
+  resolveAllowed(filePath, what, path => {
+    const current = pathThatIsThere(path);
+    return current.startsWith(UPLOADS_DIR + sep) ? current : path;
+  });
 
 /** Who may not look into a drive or a share may still open what is in it. */
 function isThere(root: string): boolean {

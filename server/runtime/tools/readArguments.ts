@@ -34,7 +34,9 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   ]);
   const namesAll = known.every(name => name in args);
   /** Whoever says who gets a mail also says who doesn't: beside such a list, an empty one is meant. */
-  const fillsList = meant.some(([, value]) => Array.isArray(value) && value.length > 0);
+  const fillsList = meant.some(
+    ([name, value]) => properties[name]?.type === 'array' && value && !isDeepStrictEqual(value, []),
+  );
   /** Models that have to name every argument say null, nothing or zero for those that they would leave out. */
   const isLeftOut = ([name, value]: [string, unknown]): boolean => {
     if (!known.includes(name) || required.includes(name)) return false;

@@ -151,12 +151,16 @@ test('what the user has uploaded is read to its end, though it is a single line'
   expect(parts.join('')).toBe(json);
 });
 
-test('files that a message names are found after the data directory was moved, and no others in their place', async () => {
+test('uploads that a message names are found after the data directory was moved, and nothing else in place of a file', async () => {
   for (const place of ['uploads/17-2.txt', 'workspace/ann/plan.txt']) {
     mkdirSync(dirname(join(DATA_DIR, place)), { recursive: true });
     writeFileSync(join(DATA_DIR, place), 'current');
-    expect(await call('read_file', { file_path: `/former/.vantrel/${place}` })).toContain('current');
   }
+  const former = (place: string) => ({ file_path: `/former/.vantrel/${place}` });
+  expect(await call('read_file', former('uploads/17-2.txt'))).toContain('current');
+  const edit = { ...former('workspace/ann/plan.txt'), old_string: 'current', new_string: 'changed' };
+  expect(await call('edit_file', edit)).toContain('File not found');
+  expect(readFileSync(join(DATA_DIR, 'workspace/ann/plan.txt'), 'utf8')).toBe('current');
   for (const place of ['workspace/ann', 'uploads']) mkdirSync(join(folder, place), { recursive: true });
   const backup = write('workspace/ann/plan.txt', 'as it was');
   expect(await call('read_file', { file_path: backup })).toContain('as it was');
