@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
@@ -116,6 +117,23 @@ test('what an earlier version has not read of a Markdown file comes into its rec
   recoverCutTexts();
   expect(getPlandeck('PD-001')!.workflow).toEqual([ask, write]);
   expect(readFileSync(json('PD-002'), 'utf8')).toBe(other);
+});
+
+test('what somebody has written anew since an earlier version had cut it off stays beside all that comes back', () => {
+  const [ask, write] = ['Ask', 'Write'].map((name, at) => {
+    const rest = { description: '', tool: 'mail', input: 'a name', output: 'a letter', checkpoint: '-' };
+    return { index: at + 1, name, action: 'First:\n## Rules\nBe kind', ...rest };
+  }) as [PlandeckStep, PlandeckStep];
+  const card = create({ workflow: [ask, write] });
+  edit('PD-001', text => text.replace('First:\n', 'First:\n- **Output**: a note\n'));
+  const mdHash = createHash('sha256').update(getPlandeckMd('PD-001')!).digest('hex');
+  const workflow = [{ ...ask, action: 'First:', tool: '', input: '', output: 'a note', checkpoint: '' }];
+  writeFileSync(json('PD-001'), JSON.stringify({ ...card, mdHash, workflow }));
+  recoverCutTexts();
+  expect(getPlandeck('PD-001')!.workflow).toMatchObject([
+    { action: 'First:', tool: 'mail', input: 'a name', output: 'a note' },
+    write,
+  ]);
 });
 
 test('a step that an earlier version has deleted from a card alone, and not from its Markdown, stays deleted', () => {

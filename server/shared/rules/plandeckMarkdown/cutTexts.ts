@@ -2,6 +2,7 @@ import type { Plandeck } from '../../records/plandecks.ts';
 import { type Item, nameOf } from './changeItems.ts';
 import { mendDescription } from './description.ts';
 import { isAlike } from './edits.ts';
+import { withoutIndents } from './lines.ts';
 import { parsePlandeckMd } from './read.ts';
 
 /**
@@ -23,12 +24,28 @@ export function withCutTexts(card: Plandeck, markdown: string): Plandeck {
     const isCut = known.length > 0 && isAlike(known, cut[list]);
     const isBeginning = known.every((item, at) => found[at] && nameOf(item) === nameOf(found[at]));
     if (!isCut || !isBeginning) continue;
-    const whole = found.map((item, at) =>
-      known[at] && lengthOf(item) <= lengthOf(known[at]) ? known[at] : item,
-    );
+    const whole = found.map((item, at) => {
+      const was = known[at];
+      if (!was) return item;
+      return lengthOf(item) <= lengthOf(was) ? was : withNewWords(item, was);
+    });
     if (whole.some((item, at) => item !== known[at])) Object.assign(added, { [list]: whole });
   }
   return Object.keys(added).length > 0 ? { ...card, ...added } : card;
+}
+
+/**
+ * Whoever missed what was cut off may have written it anew. Only what begins a longer text, or stood behind a key in one,
+ * was misread.
+ */
+function withNewWords(item: Item, known: Item): Item {
+  const told = new Map(Object.entries(item).map(([field, text]) => [field, withoutIndents(String(text))]));
+  const all = [...told.values()].join('\n');
+  const isNew = ([field, value]: [string, unknown]) => {
+    const text = withoutIndents(String(value ?? ''));
+    return !['', '-'].includes(text) && !told.get(field)?.startsWith(text) && !all.includes(`**: ${text}`);
+  };
+  return Object.assign(item, Object.fromEntries(Object.entries(known).filter(isNew)));
 }
 
 /** Of all its words; an empty field is told as a dash. */
