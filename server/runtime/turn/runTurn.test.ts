@@ -131,8 +131,9 @@ test('a tool of an outside server gets an id with all its digits, however the ca
     [{ call: 'remove', args: JSON.stringify(args) }],
     `{"tool":"remove","arguments":${args}}`,
   ]) {
-    const { log } = await playTurn([call, 'Done.'], { tools });
+    const { log, heard } = await playTurn([call, 'Done.'], { tools });
     expect(log.find(event => event.type === 'tool/result')?.content).toBe(args);
+    expect(heard('agent/tool-started')[0]!.args).toMatchObject({ id: '9007199254740993' });
   }
 });
 

@@ -101,11 +101,10 @@ function readArguments(
   { name, arguments: json, fault }: AskedCall,
 ): { args: Record<string, unknown>; json: string; fault?: string } {
   if (fault) return { args: {}, json, fault };
-  const read = ctx.tools.registry.get(name)?.readArguments;
-  // Our own tools take an id also as a text.
-  const written = JSON.parse(read ? quoteLongNumbers(json) : json);
+  // An id has all its digits as a text, which our own tools take, too.
+  const written = JSON.parse(quoteLongNumbers(json));
   try {
-    const args = read?.(written) ?? written;
+    const args = ctx.tools.registry.get(name)?.readArguments?.(written) ?? written;
     return { args, json: isDeepStrictEqual(args, written) ? json : JSON.stringify(args) };
   } catch (error) {
     return { args: written, json, fault: `Error: ${messageOf(error)}` };
