@@ -408,6 +408,13 @@ describe('a model that repeats itself', () => {
     expect(texts.at(-2)).toMatch(/^【步数预算用尽，现在必须收尾】/);
   });
 
+  test('goes on with the next of several long ids', async () => {
+    const tool = vi.fn(() => 'removed');
+    const calls = [0, 1, 2, 3, 4, 5].map(digit => look(`{"id":123456789012345678${digit}}`));
+    await playTurn([calls, 'Done.'], { tools: { look: tool } });
+    expect(tool).toHaveBeenCalledTimes(6);
+  });
+
   test('goes on when another call comes in between', async () => {
     const five = Array.from({ length: 5 }, () => look('{}'));
     const { result } = await playTurn([[...five, look('{"a":1}'), ...five], 'Done.'], {
