@@ -41,9 +41,9 @@ export function readArguments(tool: Understanding, written: Arguments): Argument
   const isLeftOut = ([name, value]: [string, unknown]): boolean => {
     if (!known.includes(name) || required.includes(name)) return false;
     const type = properties[name]?.type;
+    if (namesAll && type === 'array' && (value === '' || isDeepStrictEqual(value, []))) return !fillsList;
     // As a text, 0 is one.
     if (namesAll && ((value === 0 && isNumber(type)) || value === '' || value === null)) return true;
-    if (namesAll && type === 'array') return !fillsList && isDeepStrictEqual(value, []);
     return value === null ? !tool.nullRemoves : value === '' && isNumber(type);
   };
   return Object.fromEntries(meant.filter(entry => !isLeftOut(entry)));

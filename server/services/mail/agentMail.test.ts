@@ -158,10 +158,17 @@ test('who is taken out of a draft gets no mail, also from a call that names ever
   const [ann, bob] = ['ann@example.org', 'bob@example.org'];
   const none = { draft_id: '', message_id: '', html: '', bcc: [], attachment_ids: [] };
   const letter = { ...none, account_id: open, mode: 'new', to: [ann], cc: [bob], subject: 'Pay', text: 'Hi' };
-  const { draft } = await use('mail_create_draft', letter);
-  // A single address may come as a text.
-  await use('mail_create_draft', { ...letter, draft_id: draft.id, to: ann, cc: [] });
-  expect(await use('mail_send_draft', { draft_id: draft.id })).toMatchObject({ recipients: [ann] });
+  // Texts may stand for lists.
+  for (const change of [
+    { ...letter, cc: [] },
+    { ...letter, to: ann, cc: [] },
+    { ...letter, cc: '' },
+    { cc: '' },
+  ]) {
+    const { draft } = await use('mail_create_draft', letter);
+    await use('mail_create_draft', { account_id: open, ...change, draft_id: draft.id });
+    expect(await use('mail_send_draft', { draft_id: draft.id })).toMatchObject({ recipients: [ann] });
+  }
 });
 
 test('an agent sees nothing of other accounts', async () => {

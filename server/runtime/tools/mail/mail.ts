@@ -129,6 +129,9 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
 function readDraft(args: Record<string, unknown>): MailDraftInput {
   const text = (name: string) => (args[name] ? textOf(args[name]) : undefined);
   const { to, cc, bcc } = args as MailDraftInput;
+  /** An empty text takes everybody out of a draft that is there. */
+  const copiesTo = (people: MailDraftInput['cc']) =>
+    people === '' && args.draft_id ? [] : people || undefined;
   const mode = text('mode') as MailDraftInput['mode'];
   const attachmentIds = args.attachment_ids;
   const namesAttachments = Boolean(attachmentIds) && !isRecord(attachmentIds);
@@ -139,8 +142,8 @@ function readDraft(args: Record<string, unknown>): MailDraftInput {
     mode: mode ?? (args.message_id && !args.draft_id ? 'reply' : undefined),
     // A new answer without recipients would reach nobody.
     to: args.draft_id || to?.length ? to : undefined,
-    cc: cc || undefined,
-    bcc: bcc || undefined,
+    cc: copiesTo(cc),
+    bcc: copiesTo(bcc),
     subject: text('subject'),
     text: text('text'),
     // The HTML of an earlier text would be sent beside the new one, and be what people read.
