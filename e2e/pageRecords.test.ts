@@ -160,6 +160,21 @@ test.each([['trusted input'], ['scripts']])(
   },
 );
 
+test('a card is also told from the next by a title in a head of its own, but not by what changes beside it', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    `<main><div id="news">Ann has joined</div><div><p>Drives are full</p><button>Tidy up</button></div></main>
+    <main><div><b id="title">Request of Ann</b> <i id="count">3</i></div>
+      <div><p>wants access to the drive</p><button>Approve</button></div></main>`,
+  );
+  await shop.look();
+  await shop.page.evaluate("news.remove(), count.textContent = '4'");
+  expect(await click(shop, 'Tidy up')).toBe('done');
+  expect(await click(shop, 'Approve')).toBe('done');
+  await shop.page.evaluate("title.textContent = 'Request of Ben'");
+  expect(await click(shop, 'Approve')).toBe('STALE_ELEMENT');
+});
+
 test.each([['trusted input'], ['scripts']])(
   'a number that runs on beside a button is no reason to refuse, unless it names what the button is for: %s',
   async how => {
