@@ -187,11 +187,13 @@ test('whoever has finished a formula writes on behind it', PATIENT, async () => 
   await openDocs(page);
   await editor(page).locator('[data-type="math_inline"]').click();
   await page.locator('.milkdown-latex-inline-edit .ProseMirror').click();
-  await page.keyboard.press('End');
-  await page.keyboard.type('+b');
-  await page.keyboard.press('Enter');
-  await page.keyboard.press('ArrowRight');
-  await page.keyboard.type(' and on');
+  // The browser tells a moment later where the cursor is; people are slower than that.
+  const delay = 50;
+  await page.keyboard.press('End', { delay });
+  await page.keyboard.type('+b', { delay });
+  await page.keyboard.press('Enter', { delay });
+  await page.keyboard.press('ArrowRight', { delay });
+  await page.keyboard.type(' and on', { delay });
   await isStored(backend, id, content => content.includes('See $a+b$ and on there'));
 });
 
