@@ -161,7 +161,7 @@ test('a long table is drawn as far as it is seen, and what is new or linked show
   await page.getByRole('textbox', { name: 'Part' }).fill('The newest');
   await page.keyboard.press('Enter');
   await page.getByRole('cell', { name: 'The newest' }).waitFor();
-  expect((await column(page, 1)).slice(-2)).toEqual(['Part 999', 'The newest']);
+  await expect.poll(async () => (await column(page, 1)).slice(-2)).toEqual(['Part 999', 'The newest']);
 
   await press(page, 'Parts');
   await page.getByRole('menuitemradio', { name: 'Uses' }).press('Enter');
