@@ -7,7 +7,12 @@ import { startBackend, type TestBackend, waitUntil } from '../../../../testing/b
 import { withModel } from '../../../../testing/chat.ts';
 import { addJob, askedIn, finish, markerIn } from '../../../../testing/jobs.ts';
 import { addNodes, addTable, mapCalls } from '../../../../testing/map.ts';
-import { type ModelAnswer, type ModelRequest, startModelServer } from '../../../../testing/modelServer.ts';
+import {
+  type ModelAnswer,
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+} from '../../../../testing/modelServer.ts';
 
 /** What the step and the one who answers for the node make of a topic; the title is found in what they are asked. */
 function work(request: ModelRequest, textFor: (title: string) => string): ModelAnswer {
@@ -323,35 +328,42 @@ test('a mini app does for each row what its first workflow does', async () => {
   expect(await studio.texts()).toEqual(['On Cats', 'On Dogs']);
 });
 
-test('a batch of a mini app that was killed names the rows that are left, and those that had failed', async () => {
-  await using model = await startModelServer();
+/** What the user reads at the next start after a batch was killed at a certain moment. */
+async function noticeAfterKill(
+  model: ModelServer,
+  isMoment: (request: ModelRequest) => boolean,
+  titles: string[],
+  kind?: { asApp: boolean },
+): Promise<string> {
   using folder = new DisposableStack();
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
   folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
   const options = { ...withModel(model, AGENTS), dataDir };
-  const isAboutDogs = (request: ModelRequest) => askedIn(request).includes('Write about Dogs');
-  const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
-  model.answerAlways(request => (isAboutDogs(request) ? [{ wait: 60_000 }] : work(request, textFor)));
   {
     await using backend = await startBackend(options);
-    const studio = await openStudio(backend, ['Cats', 'Mice', 'Dogs', 'Birds'], { asApp: true });
+    const studio = await openStudio(backend, titles, kind);
     await studio.run();
-    await waitUntil(() => model.requests.some(isAboutDogs));
+    await waitUntil(() => model.requests.some(isMoment));
     await backend.stop('SIGKILL');
   }
   await using backend = await startBackend({ ...options, prepare: undefined });
-  const { messages: notices } = await backend.json('/api/messages/history?type=system');
-  expect(notices.at(-1).content).toMatch(
+  return (await backend.json('/api/messages/history?type=system')).messages.at(-1).content;
+}
+
+test('a batch of a mini app that was killed names the rows that are left, and those that had failed', async () => {
+  await using model = await startModelServer();
+  const isAboutDogs = (request: ModelRequest) => askedIn(request).includes('Write about Dogs');
+  const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
+  model.answerAlways(request => (isAboutDogs(request) ? [{ wait: 60_000 }] : work(request, textFor)));
+  expect(
+    await noticeAfterKill(model, isAboutDogs, ['Cats', 'Mice', 'Dogs', 'Birds'], { asApp: true }),
+  ).toMatch(
     /Topics.*Writer[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*\n- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
   );
 });
 
 test('rows that failed or were refused are told of also when the workbench is killed while the last result is looked at', async () => {
   await using model = await startModelServer();
-  using folder = new DisposableStack();
-  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
-  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
-  const options = { ...withModel(model, AGENTS), dataDir };
   const isLookedAt = (request: ModelRequest) =>
     ['系统写回：written', 'On Cats'].every(words => askedIn(request).includes(words));
   const textFor = (title: string) => (title === 'Mice' ? 'Sorry' : json(title));
@@ -361,16 +373,7 @@ test('rows that failed or were refused are told of also when the workbench is ki
     const isRefused = answer.includes('[NODE_CLOSE') && askedIn(request).includes('On Dogs');
     return isRefused ? answer.replace('complete', 'error').replace('Fine', 'Too short') : answer;
   });
-  {
-    await using backend = await startBackend(options);
-    const studio = await openStudio(backend, ['Mice', 'Dogs', 'Cats']);
-    await studio.run();
-    await waitUntil(() => model.requests.some(isLookedAt));
-    await backend.stop('SIGKILL');
-  }
-  await using backend = await startBackend({ ...options, prepare: undefined });
-  const { messages: notices } = await backend.json('/api/messages/history?type=system');
-  expect(notices.at(-1).content).toMatch(
+  expect(await noticeAfterKill(model, isLookedAt, ['Mice', 'Dogs', 'Cats'])).toMatch(
     /Topics.*Report[^-]*- \[Mice\]\(#row\/[^)]+\): invalid JSON output.*\n- \[Dogs\]\(#row\/[^)]+\): Too short$/,
   );
 });
