@@ -14,19 +14,20 @@ export function jsonOf<Value>(
   name: string,
   fits: (value: unknown) => value is Value,
   form: string,
+  read?: (json: string) => unknown,
 ): Value | undefined {
-  const value = anyJsonOf(args, name);
+  const value = anyJsonOf(args, name, read);
   if (value === undefined) return undefined;
   if (!fits(value)) throw new Error(`${name} must be ${form}`);
   return value;
 }
 
 /** The same for a value of which somebody else finds out whether it fits. */
-export function anyJsonOf(args: Fields, name: string): unknown {
+export function anyJsonOf(args: Fields, name: string, read?: (json: string) => unknown): unknown {
   const text = textOf(args[name]);
   if (!text.trim()) return undefined;
   try {
-    return parseWritten(text);
+    return parseWritten(text, read);
   } catch (error) {
     throw new Error(`${name}: ${(error as Error).message}`);
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isRecord } from '../../shared/isRecord.ts';
-import { quoteLongNumbers } from '../../shared/longNumbers.ts';
+import { parseExactly } from '../../shared/longNumbers.ts';
 import type { LoopGuard } from '../../shared/records/chat.ts';
 import type { ToolCall } from '../llm/types.ts';
 
@@ -28,7 +28,7 @@ export function countCall(guard: RepeatGuard, call: ToolCall): RepeatGuard {
 
 /** The same arguments read the same, however the model ordered or spaced them. */
 function canonical(json: string): string {
-  return JSON.stringify(JSON.parse(quoteLongNumbers(json)), (_, value) =>
+  return JSON.stringify(parseExactly(json), (_, value) =>
     isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value,
   );
 }

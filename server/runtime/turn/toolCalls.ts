@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { parseToPassOn, quoteLongNumbers } from '../../shared/longNumbers.ts';
+import { parseExactly, parseToPassOn } from '../../shared/longNumbers.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
@@ -102,7 +102,7 @@ function readArguments(
 ): { args: Record<string, unknown>; json: string; fault?: string } {
   if (fault) return { args: {}, json, fault };
   // An id has all its digits as a text, which our own tools take, too.
-  const written = JSON.parse(quoteLongNumbers(json));
+  const written = parseExactly(json) as Record<string, unknown>;
   try {
     const args = ctx.tools.registry.get(name)?.readArguments?.(written) ?? written;
     return { args, json: isDeepStrictEqual(args, written) ? json : JSON.stringify(args) };

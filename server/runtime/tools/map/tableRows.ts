@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { quoteLongNumbers } from '../../../shared/longNumbers.ts';
+import { parseExactly } from '../../../shared/longNumbers.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { losesDigits } from '../../../shared/rules/tables/fieldValues.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
@@ -197,11 +197,9 @@ export function tableIn(getTable: TableService['getTable'], table_id: unknown): 
 /** A sub-agent works in the turn of the one who has called it. */
 const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.taskId;
 
-function valuesOf(args: Arguments, name: string): Arguments | undefined {
-  const json = args[name];
-  const whole = { [name]: typeof json === 'string' ? quoteLongNumbers(json) : json };
-  return jsonOf(whole, name, isRecord, 'a JSON object');
-}
+/** What comes as an object has lost such digits already. */
+const valuesOf = (args: Arguments, name: string): Arguments | undefined =>
+  jsonOf(args, name, isRecord, 'a JSON object', typeof args[name] === 'string' ? parseExactly : undefined);
 
 /** Number fields may still hold long numbers of earlier versions. */
 function filtersOf(args: Arguments, table: BusinessTable | null): Arguments | undefined {

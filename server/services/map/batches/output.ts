@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { quoteLongNumbers } from '../../../shared/longNumbers.ts';
+import { parseExactly } from '../../../shared/longNumbers.ts';
 
 /** The whole result of a run, where others name a member of it. */
 export const WHOLE_TEXT = '$text';
@@ -25,7 +25,7 @@ function readMembers(output: string | null): Record<string, unknown> {
   const text = output.trim();
   const fenced = /^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1];
   try {
-    const value: unknown = JSON.parse(quoteLongNumbers(fenced ?? text));
+    const value = parseExactly(fenced ?? text);
     if (!isRecord(value)) throw new Error('JSON output must be an object');
     return value;
   } catch (error) {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { quoteLongNumbers } from '../../../shared/longNumbers.ts';
+import { parseExactly } from '../../../shared/longNumbers.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { missingOutput, RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 
@@ -36,7 +36,7 @@ function readMembers(output: unknown): Record<string, unknown> {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(quoteLongNumbers(text));
+    return parseExactly(text);
   } catch {
     return null;
   }
