@@ -189,6 +189,7 @@ test('a mail whose sending could not begin, as the disk was full, isn’t on its
   await outbox.send(second.id);
   keepTrying(() => {});
   expect([first, second].map(({ id }) => outbox.get(id).status)).toEqual(['failed', 'sent']);
+  expect(statuses()).toContain('failed');
 });
 
 test('a copy that can’t be stored sends nothing again', async () => {
